@@ -17,12 +17,10 @@ using shaker::ReadResult;
 using shaker::Stage;
 
 constexpr int kPreliminaryShocks = 5;
-/// Of the mains.
-constexpr double kHumPeriodS = 0.02;
 /// A peak above these shares of the amplitude is a shock.
 constexpr float kLeastPreliminaryShare = 0.3f;
 constexpr float kLeastMainShare = 0.5f;
-/// It must also exceed what the sensor gave before the pulse: hum, for instance, once it has come off.
+/// It must also exceed what the sensor gave before the pulse.
 constexpr float kLeastAboveRest = 1.5f;
 constexpr float kLargestCorrection = 0.05f;
 constexpr double kRestBeforeMainS = 4;
@@ -43,12 +41,6 @@ std::ptrdiff_t MarginOf(const SHOCKPROFILE& profile, double rate_hz) {
   return std::lround(kSearchS * rate_hz) + 2 * PulseLength(profile, rate_hz) + 1;
 }
 
-/// Makes the time between preliminary pulses whole periods of the hum and a fifth. So they meet it at places that are
-/// spread over its period, and it does not move their mean peak.
-double PreliminaryDelay(const SHOCKPROFILE& profile) {
-  return kHumPeriodS * (1 + 1.0 / kPreliminaryShocks) - std::fmod(profile.PeriodSeconds(), kHumPeriodS);
-}
-
 shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
   const std::size_t block = shaker::FftSizeFor(rate_hz);
   const double window_s = profile.WindowSeconds() + static_cast<double>(MarginOf(profile, rate_hz) + 1) / rate_hz;
@@ -59,7 +51,6 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
                        .estimate = {rate_hz, kBlocksInRecord * block, kBlocksInRecord, kLowestHz, profile.HighestHz()}},
           .count = profile.shock_count,
           .period = std::llround(profile.PeriodSeconds() * rate_hz * shaker::kShockRateRatio),
-          .preliminary_delay = std::llround(PreliminaryDelay(profile) * rate_hz * shaker::kShockRateRatio),
           .lead_s = kPulseLeadS,
           .record_s = std::max(window_s, SpanOfMotion(profile).after_s + 1 / rate_hz),
           .longest_silence_s = std::max(8 * profile.PeriodSeconds(), 10.0),
@@ -88,33 +79,40 @@ ShockLaw::ShockLaw(const shaker::LawContext& context, const shaker::SeriesSetup&
       required_(BuildShockPulse(profile, Rate())) {}
 
 void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
-  gain_ = 1;
+  gain_ = most_gain_ = 1;
   drive_ = SynthesiseDrive(required_, response, kLongestCycle[profile_.compensation] * PulseLength(profile_, Rate()));
-  profile_.preliminary ? BeginPreliminaryStage() : BeginMainStage();
+  profile_.preliminary ? BeginPreliminaryStage(gain_) : BeginMainStage();
 }
 
 void ShockLaw::FindLevelAnew() {
-  profile_.preliminary ? BeginPreliminaryStage() : MeasureResponseAnew();
+  if (!profile_.preliminary) return MeasureResponseAnew();
+  SetGain();  // A pulse that exceeded a limit would do so again.
+  BeginPreliminaryStage(gain_ *
+                        std::min(shaker::Approach::kFirstShare, profile_.preliminary_amplitude / profile_.amplitude));
 }
 
 int ShockLaw::PreliminaryPulsesLeft() const {
-  return kPreliminaryShocks - preliminary_heard_;
+  return approach_.HasArrived() ? kPreliminaryShocks - static_cast<int>(answers_.size()) : 1;
+}
+
+float ShockLaw::PulseGain() const {
+  return stage() == Stage::kMain ? gain_ : approach_.Gain();
 }
 
 std::vector<float> ShockLaw::NextPulse(int /*due*/) {
   std::vector<float> drive = drive_;
   dsp::Scale(drive, gain_);
   NoteDrivePeak(drive);  // The user is warned of the main pulses while the preliminary ones play.
-  if (stage() == Stage::kPreliminary) dsp::Scale(drive, profile_.preliminary_amplitude / profile_.amplitude);
+  dsp::Scale(drive, PulseGain() / gain_);
   return drive;
 }
 
-bool ShockLaw::Judge(double start_s, Stage kind) {
+bool ShockLaw::Judge(const PlayedPulse& pulse) {
   const std::ptrdiff_t window = std::ssize(required_);
   const std::ptrdiff_t margin = MarginOf(profile_, Rate());
-  const auto [read, record, motion] = ReadSensor(control().id, start_s);
+  const auto [read, record, motion] = ReadSensor(control().id, pulse);
   std::vector<float> echo(window);
-  const double echo_end_s = start_s + static_cast<double>(window) / Rate() - AnswerDelay();
+  const double echo_end_s = pulse.answer_s + static_cast<double>(window) / Rate() - AnswerDelay();
   if (read == ReadResult::kRefused || port().Read(port().Echo(), echo_end_s, echo) == ReadResult::kRefused) {
     return false;
   }
@@ -127,22 +125,23 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   const auto [peak, peak_place] = dsp::Maximum(std::span(upward).subspan(search_from, 2 * reach));
   status().drive_peak_mv = shaker::PeakMagnitude(echo);
   status().coefficient = status().drive_peak_mv > 0 ? 1000 * peak / status().drive_peak_mv : 0;
-  const bool is_main = kind == Stage::kMain;
+  const bool is_main = pulse.kind == Stage::kMain;
   const float least_peak =
       is_main ? kLeastMainShare * profile_.amplitude : kLeastPreliminaryShare * profile_.preliminary_amplitude;
   const float rest_peak = shaker::PeakMagnitude(std::span(record).first(margin));
+  const bool tells_level = is_main || TellsLevel(pulse.gain, peak, rest_peak);
   if (peak <= std::max(least_peak, kLeastAboveRest * rest_peak)) return true;
 
   const std::ptrdiff_t centre = LocatePulse(search_from + peak_place, upward, required_, profile_, Rate());
   const std::ptrdiff_t from = centre - window / 2;
-  NoteLateness(static_cast<double>(from - margin) / Rate());
+  if (tells_level) NoteLateness(static_cast<double>(from - margin) / Rate());
   const auto shock_in = [&](const std::vector<float>& samples) {
     return samples.empty() ? samples : std::vector(samples.begin() + from, samples.begin() + from + window);
   };
   shaker::HeardShock shock{.record = shock_in(record), .is_counted = is_main, .is_analysed = is_main};
   for (const shaker::CHANNELINFO& row : setup().rows) {
     const bool is_other = row.IsSensor() && row.id != control().id;
-    shock.sensors.push_back(is_other ? shock_in(ReadSensor(row.id, start_s).window) : std::vector<float>());
+    shock.sensors.push_back(is_other ? shock_in(ReadSensor(row.id, pulse).window) : std::vector<float>());
   }
   shock.sensors[shaker::ControlRow(setup().rows)] = shock.record;
   shock.row = {peak, MeasureMotion(motion, profile_, Rate(), control().unit),
@@ -150,39 +149,39 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   CheckShakerLimits(shock.row);
   const shaker::ShockRow row = shock.row;
   Publish(std::move(shock));
-  if (is_overloaded) return true;
-  is_main ? Correct(peak) : Calibrate(row);
+  if (is_overloaded || !tells_level) return true;
+  is_main ? Correct(peak) : Calibrate(row, pulse.gain);
   return true;
 }
 
-void ShockLaw::BeginPreliminaryStage() {
-  SetGain();  // A pulse that exceeded a limit would do so again.
+void ShockLaw::BeginPreliminaryStage(float gain) {
+  approach_.Begin(gain, most_gain_ * profile_.preliminary_amplitude / profile_.amplitude);
   BeginStage(Stage::kPreliminary);
 }
 
 void ShockLaw::BeginMainStage() {
   SetGain();
+  most_gain_ = std::max(most_gain_, gain_);
   const double period_s = profile_.PeriodSeconds();
   BeginStage(Stage::kMain, period_s * std::max(1.0, std::floor(kRestBeforeMainS / period_s)));
 }
 
 void ShockLaw::SetGain() {
-  if (preliminary_heard_ == 0) return;
-  gain_ *= profile_.preliminary_amplitude * static_cast<float>(preliminary_heard_) / preliminary_sum_;
-  preliminary_heard_ = 0;
-  preliminary_sum_ = 0;
-  preliminary_strokes_mm_ = 0;
+  if (!answers_.empty()) gain_ = profile_.amplitude / shaker::MeanWithoutKnocks(answers_);
+  answers_.clear();
+  strokes_.clear();
 }
 
-ShockLaw::SensorRecord ShockLaw::ReadSensor(shaker::ChannelId sensor, double start_s) const {
+ShockLaw::SensorRecord ShockLaw::ReadSensor(shaker::ChannelId sensor, const PlayedPulse& pulse) const {
   const std::ptrdiff_t margin = MarginOf(profile_, Rate());
   const auto [before_s, after_s] = SpanOfMotion(profile_);
   const std::ptrdiff_t before = std::lround(before_s * Rate());
   const std::ptrdiff_t after = std::lround(after_s * Rate());
-  const std::ptrdiff_t start = std::max(before, margin);
+  const std::ptrdiff_t hum = std::lround(shaker::kHumS * Rate());
+  const std::ptrdiff_t start = std::max(before, hum + margin);
   const std::ptrdiff_t rest = std::max(after, std::ssize(required_) + margin);
   std::vector<float> samples(start + rest);
-  const double end_s = (std::round(start_s * Rate()) + static_cast<double>(rest)) / Rate();
+  const double end_s = (std::round(pulse.answer_s * Rate()) + static_cast<double>(rest)) / Rate();
   SensorRecord record{port().Read(sensor, end_s, samples)};
   if (record.read == ReadResult::kRefused) return record;
   // The mean of the motion is the sensor's offset, which may drift in a long test.
@@ -190,13 +189,24 @@ ShockLaw::SensorRecord ShockLaw::ReadSensor(shaker::ChannelId sensor, double sta
   shaker::SubtractOffset(samples, dsp::Mean(motion));
   record.motion.assign(motion.begin(), motion.end());
   record.window.assign(samples.begin() + start - margin, samples.begin() + start + std::ssize(required_) + margin);
+  if (pulse.kind == Stage::kPreliminary) {
+    shaker::SubtractHum(record.window, std::span(samples).subspan(start - margin - hum, hum),
+                        std::span(record.window).first(margin));
+  }
   return record;
 }
 
-void ShockLaw::Calibrate(const shaker::ShockRow& shock) {
-  preliminary_sum_ += shock.acceleration;
-  preliminary_strokes_mm_ += shock.motion.displacement_mm;
-  if (++preliminary_heard_ < kPreliminaryShocks) return;
+bool ShockLaw::TellsLevel(float gain, float peak, float rest_peak) {
+  const shaker::Approach::Verdict verdict =
+      approach_.Hear({gain, peak, rest_peak, profile_.preliminary_amplitude, profile_.amplitude * gain / gain_});
+  if (verdict == shaker::Approach::Verdict::kIsMissing) ReportSilence();
+  return verdict == shaker::Approach::Verdict::kTells;
+}
+
+void ShockLaw::Calibrate(const shaker::ShockRow& shock, float gain) {
+  answers_.push_back(shock.acceleration / gain);
+  strokes_.push_back(shock.motion.displacement_mm / shock.acceleration);
+  if (answers_.size() < kPreliminaryShocks) return;
   // Whoever goes on after that alarm is not asked again.
   if (!std::exchange(is_stroke_checked_, true)) CheckExpectedStroke();
   BeginMainStage();
@@ -204,7 +214,7 @@ void ShockLaw::Calibrate(const shaker::ShockRow& shock) {
 
 void ShockLaw::CheckExpectedStroke() {
   shaker::PeakMotion motion = RequiredMotion(profile_, control().unit);
-  const float expected_mm = preliminary_strokes_mm_ / preliminary_sum_ * profile_.amplitude;
+  const float expected_mm = shaker::MeanWithoutKnocks(strokes_) * profile_.amplitude;
   // A suspended table takes far less stroke for a long compensated pulse than a free one. What the weak pulses show
   // beyond that is noise.
   motion.displacement_mm = profile_.compensation ? std::min(motion.displacement_mm, expected_mm) : expected_mm;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "generators/Shock/profile.h"
+#include "generators/common/shocks/engine/approach.h"
 #include "generators/common/shocks/engine/series_law.h"
 
 namespace qelora::shock {
@@ -21,9 +22,11 @@ class ShockLaw : public shaker::SeriesLaw {
   void FindLevelAnew() override;
   int PreliminaryPulsesLeft() const override;
   std::vector<float> NextPulse(int due) override;
-  bool Judge(double start_s, shaker::Stage kind) override;
+  float PulseGain() const override;
+  bool Judge(const PlayedPulse& pulse) override;
 
-  void BeginPreliminaryStage();
+  /// The first pulse has at most this gain.
+  void BeginPreliminaryStage(float gain);
   void BeginMainStage();
   /// By the preliminary pulses heard so far.
   void SetGain();
@@ -34,18 +37,25 @@ class ShockLaw : public shaker::SeriesLaw {
     std::vector<float> motion = {};  ///< Over the time that tells how the table moved.
   };
 
-  SensorRecord ReadSensor(shaker::ChannelId sensor, double start_s) const;
-  void Calibrate(const shaker::ShockRow& shock);
+  /// A preliminary pulse is weak, so hum is taken off its window.
+  SensorRecord ReadSensor(shaker::ChannelId sensor, const PlayedPulse& pulse) const;
+  /// Whether a preliminary pulse does.
+  bool TellsLevel(float gain, float peak, float rest_peak);
+  void Calibrate(const shaker::ShockRow& shock, float gain);
   void CheckExpectedStroke();
   void Correct(float peak);
 
   const SHOCKPROFILE profile_;
   const std::vector<float> required_;
   std::vector<float> drive_;
+  /// Of the main pulses.
   float gain_ = 1;
-  int preliminary_heard_ = 0;
-  float preliminary_sum_ = 0;
-  float preliminary_strokes_mm_ = 0;
+  /// By which they have been right since the response was measured.
+  float most_gain_ = 1;
+  shaker::Approach approach_;
+  /// Of the preliminary pulses: the peak over the gain, and the stroke over the peak.
+  std::vector<float> answers_;
+  std::vector<float> strokes_;
   bool is_stroke_checked_ = false;
 };
 

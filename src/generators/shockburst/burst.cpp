@@ -86,6 +86,10 @@ shaker::PeakMotion LeastMotion(const BURSTPROFILE& profile, const QString& unit)
           static_cast<float>(shaker::SineDisplacementMm(amplitude_g, highest_hz))};
 }
 
+float ResponseScale(double rate_hz) {
+  return std::sqrt(4 / static_cast<float>(shaker::FftSizeFor(rate_hz)));
+}
+
 BurstSynthesiser::BurstSynthesiser(const BURSTPROFILE& profile, double rate_hz,
                                    std::span<const float> inverse_magnitude)
     : noise_mv_(profile.noise_mv),
@@ -94,7 +98,10 @@ BurstSynthesiser::BurstSynthesiser(const BURSTPROFILE& profile, double rate_hz,
       period_(envelope_.size()) {
   envelope_.resize(SamplesIn(profile.duration_ms, shaker::kShockRateRatio * rate_hz));
   amplitudes_ = LineWeights(profile, rate_hz);
+  const double answer = dsp::SumOfSquares(amplitudes_);
   dsp::Multiply(amplitudes_, inverse_magnitude);
+  answer_rms_ =
+      static_cast<float>(noise_mv_ * ResponseScale(rate_hz) * std::sqrt(answer / dsp::SumOfSquares(amplitudes_)));
 }
 
 std::vector<std::vector<float>> BurstSynthesiser::NextBlock(int due, float gain) {

@@ -23,6 +23,9 @@ std::vector<float> LineWeights(const BURSTPROFILE& profile, double rate_hz);
 /// What a burst of the profile's amplitude takes at least: the motion of a sine at the highest frequency that it holds.
 shaker::PeakMotion LeastMotion(const BURSTPROFILE& profile, const QString& unit);
 
+/// The factor of the inverse response by which bursts are made.
+float ResponseScale(double rate_hz);
+
 /// Cuts bursts out of blocks of random noise, which is shaped so that the shaker plays it by the line weights.
 class BurstSynthesiser {
  public:
@@ -32,11 +35,14 @@ class BurstSynthesiser {
   /// As many bursts as a block has periods, but at most `due`, each without its rest. Under the envelope's top the
   /// RMS value is `gain` times the measuring voltage.
   std::vector<std::vector<float>> NextBlock(int due, float gain);
+  /// The shaker's RMS answer under the envelope's top at a gain of 1, in the control channel's unit.
+  float AnswerRms() const { return answer_rms_; }
 
  private:
   const float noise_mv_;
   const std::size_t block_length_;
   std::vector<float> amplitudes_;
+  float answer_rms_;
   std::vector<float> envelope_;
   const std::size_t period_;
   dsp::RandomIntegers random_;

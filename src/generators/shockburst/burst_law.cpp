@@ -21,19 +21,22 @@ constexpr float kLeastAboveRest = 2;
 constexpr double kLastingShare = 0.9;
 /// A shorter time between them does not tell.
 constexpr float kLeastPauseMs = 120;
+/// In a longer one the mains' frequency would drift too far for their hum to be taken off.
+constexpr float kLongestPauseMs = 1000;
 /// A specimen that rings slowly answers the next burst so much before the delay of its response has passed.
 constexpr float kEarlyAnswerMs = 20;
 /// The transfer coefficient is not judged by the first bursts of a run.
 constexpr int kSettlingBursts = 2;
+/// So many times its RMS value is the usual peak of a burst.
+constexpr float kCrest = 4;
 
 shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {
   const std::size_t record_length = shaker::FftSizeFor(rate_hz);
-  const float scale = std::sqrt(4 / static_cast<float>(record_length));
   return {.response = {.low_hz = kNoiseLowHz,
                        .high_hz = kNoiseHighHz,
                        .rms_mv = profile.noise_mv,
                        .duration_s = profile.noise_duration_s,
-                       .estimate = {rate_hz, record_length, 1, 0, kNoiseHighHz, scale}},
+                       .estimate = {rate_hz, record_length, 1, 0, kNoiseHighHz, ResponseScale(rate_hz)}},
           .count = profile.count,
           .period = static_cast<std::int64_t>(SamplesIn(profile.period_ms, shaker::kShockRateRatio * rate_hz)),
           .lead_s = kBurstLeadS,
@@ -71,27 +74,32 @@ BurstLaw::BurstLaw(const shaker::LawContext& context, const shaker::SeriesSetup&
 
 void BurstLaw::OnResponseKnown(const shaker::InverseResponse& response) {
   synthesiser_.emplace(profile_, Rate(), response.magnitude);
-  gain_ = 1;
-  BeginPreliminaryStage();
+  // Preliminary bursts have the noise's voltage, but are no stronger than those of the test.
+  gain_ = most_gain_ = std::min(profile_.amplitude / (kCrest * synthesiser_->AnswerRms()), 1.0f);
+  BeginPreliminaryStage(gain_);
 }
 
-void BurstLaw::BeginPreliminaryStage() {
+void BurstLaw::FindLevelAnew() {
+  SetGain();
+  BeginPreliminaryStage(shaker::Approach::kFirstShare * gain_);
+}
+
+void BurstLaw::BeginPreliminaryStage(float gain) {
   preliminary_left_ = static_cast<int>(kPreliminaryS / profile_.PeriodSeconds() + 0.5);
   bursts_in_run_ = 0;
-  SetGain();
-  gain_ = std::min(gain_, 1.0f);  // At the noise's voltage, but after a pause no stronger than the test's own.
+  bursts_.clear();
+  approach_.Begin(gain, std::min(most_gain_, 1.0f));
   BeginStage(Stage::kPreliminary);
 }
 
 void BurstLaw::SetGain() {
-  if (!preliminary_peaks_.empty()) gain_ *= static_cast<float>(profile_.amplitude / dsp::Mean(preliminary_peaks_));
-  preliminary_peaks_.clear();
-  bursts_.clear();
+  if (!answers_.empty()) gain_ = profile_.amplitude / shaker::MeanWithoutKnocks(answers_);
+  answers_.clear();
 }
 
 std::vector<float> BurstLaw::NextPulse(int due) {
   if (bursts_.empty()) {
-    bursts_ = synthesiser_->NextBlock(due, gain_);
+    bursts_ = synthesiser_->NextBlock(due, PulseGain());
     NoteDrivePeak(*std::ranges::max_element(bursts_, {}, shaker::PeakMagnitude));
   }
   std::vector<float> burst = std::move(bursts_.back());
@@ -100,11 +108,11 @@ std::vector<float> BurstLaw::NextPulse(int due) {
   return burst;
 }
 
-bool BurstLaw::Judge(double start_s, Stage kind) {
+bool BurstLaw::Judge(const PlayedPulse& pulse) {
   shaker::HeardShock burst{.record = std::vector<float>(SamplesIn(profile_.period_ms, Rate()))};
   std::vector<float> echo(SamplesIn(profile_.duration_ms, Rate()));
   const auto end_of = [&](const std::vector<float>& samples) {
-    return (std::round(start_s * Rate()) + static_cast<double>(samples.size())) / Rate();
+    return (std::round(pulse.answer_s * Rate()) + static_cast<double>(samples.size())) / Rate();
   };
   const ReadResult read = port().Read(control().id, end_of(burst.record), burst.record);
   if (read == ReadResult::kRefused ||
@@ -113,9 +121,15 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   }
   const bool is_overloaded = CheckOverload(read);
   shaker::SubtractOffset(burst.record, dsp::Mean(burst.record));
+  const std::size_t pause = std::min(burst.record.size() - echo.size(), SamplesIn(kLongestPauseMs, Rate()));
+  const std::span rest = std::span(burst.record).subspan(echo.size(), pause);
+  if (pulse.kind == Stage::kPreliminary) {
+    std::vector<float> before(std::lround(shaker::kHumS * Rate()));
+    if (port().Read(control().id, end_of({}), before) == ReadResult::kRefused) return false;
+    shaker::SubtractHum(burst.record, before, rest);
+  }
   const float peak = shaker::PeakMagnitude(burst.record);
-  const float rest_peak =
-      std::max(meter().noise_floor().peak, LastingPeak(std::span(burst.record).subspan(echo.size()), Rate()));
+  const float rest_peak = std::max(meter().noise_floor().peak, LastingPeak(rest, Rate()));
   burst.row = {peak, shaker::ComputeVelocityDisplacement(burst.record, Rate(), control().unit),
                MeasurePulseDuration(burst.record, Rate(), meter().noise_floor().deviation)};
   const double level = dsp::StandardDeviation(std::span(burst.record).first(echo.size()));
@@ -123,23 +137,31 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   status().drive_peak_mv = shaker::PeakMagnitude(echo);
   status().coefficient = drive_mv > 0 ? static_cast<float>(1000 * level / drive_mv) : 0;
 
-  burst.is_counted = kind == Stage::kMain && peak > std::max(profile_.amplitude / 2, kLeastAboveRest * rest_peak);
+  burst.is_counted = pulse.kind == Stage::kMain && peak > std::max(profile_.amplitude / 2, kLeastAboveRest * rest_peak);
   burst.is_analysed = burst.is_counted || status().shocks_done > 0;
   CheckShakerLimits(burst.row);
-  if (kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts && !is_overloaded) CheckCoefficient();
+  if (pulse.kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts && !is_overloaded) CheckCoefficient();
   Publish(std::move(burst));
-  if (kind == Stage::kPreliminary && !is_overloaded) Calibrate(peak, rest_peak);
+  if (pulse.kind == Stage::kPreliminary && !is_overloaded) Calibrate(pulse.gain, peak, rest_peak);
   return true;
 }
 
-void BurstLaw::Calibrate(float peak, float rest_peak) {
-  if (peak > kLeastAboveRest * rest_peak) preliminary_peaks_.push_back(peak);
+void BurstLaw::Calibrate(float gain, float peak, float rest_peak) {
+  // Peaks are random, so they are meant to reach half the level, or what the noise takes.
+  const float due_peak = std::clamp(2 * kLeastAboveRest * rest_peak, profile_.amplitude / 2, profile_.amplitude);
+  using Verdict = shaker::Approach::Verdict;
+  const Verdict verdict = approach_.Hear({gain, peak, rest_peak, due_peak, profile_.amplitude * gain / gain_});
+  if (verdict == Verdict::kIsMissing) return ReportSilence();
+  if (verdict == Verdict::kDoesNot) return bursts_.clear();
+  if (peak > kLeastAboveRest * rest_peak) answers_.push_back(peak / gain);
   if (--preliminary_left_ > 0) return;
-  if (preliminary_peaks_.size() < kLeastPreliminaryBursts) {
+  if (answers_.size() < kLeastPreliminaryBursts) {
     Note({"Высокий уровень шумов. Проверьте крепление контрольного датчика", shaker::kWarningColor, 28});
     return Stop();
   }
   SetGain();
+  most_gain_ = std::max(most_gain_, gain_);
+  bursts_.clear();
   BeginStage(Stage::kMain);
 }
 

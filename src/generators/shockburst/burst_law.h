@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "generators/common/shocks/engine/approach.h"
 #include "generators/common/shocks/engine/series_law.h"
 #include "generators/shockburst/burst.h"
 
@@ -24,23 +25,30 @@ class BurstLaw : public shaker::SeriesLaw {
  private:
   bool MayPause() const override { return stage() != shaker::Stage::kResponse; }
   void OnResponseKnown(const shaker::InverseResponse& response) override;
-  void FindLevelAnew() override { BeginPreliminaryStage(); }
-  int PreliminaryPulsesLeft() const override { return preliminary_left_; }
+  void FindLevelAnew() override;
+  int PreliminaryPulsesLeft() const override { return approach_.HasArrived() ? preliminary_left_ : 1; }
   std::vector<float> NextPulse(int due) override;
-  bool Judge(double start_s, shaker::Stage kind) override;
+  float PulseGain() const override { return stage() == shaker::Stage::kMain ? gain_ : approach_.Gain(); }
+  bool Judge(const PlayedPulse& pulse) override;
 
-  void BeginPreliminaryStage();
+  /// The first burst has at most this gain.
+  void BeginPreliminaryStage(float gain);
   /// By the preliminary bursts heard so far.
   void SetGain();
-  void Calibrate(float peak, float rest_peak);
+  void Calibrate(float gain, float peak, float rest_peak);
 
   const BURSTPROFILE profile_;
   std::optional<BurstSynthesiser> synthesiser_;
   /// What is left of the last block.
   std::vector<std::vector<float>> bursts_;
+  /// Of the main ones.
   float gain_ = 1;
+  /// By which they have been right since the response was measured.
+  float most_gain_ = 1;
+  shaker::Approach approach_;
   int preliminary_left_ = 0;
-  std::vector<float> preliminary_peaks_;
+  /// The peaks of the preliminary ones over their gain.
+  std::vector<float> answers_;
   /// Main ones, since the last pause.
   int bursts_in_run_ = 0;
 };

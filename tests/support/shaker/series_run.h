@@ -43,8 +43,8 @@ struct SeriesRun {
   shaker::JournalEntry UntilAlarm(double seconds = 150) { return stand.RunUntilAlarm(law(), seconds); }
 
   /// The test is stopped in any stage, as by a sleep of the computer, or else by its button, where it has one. Whoever
-  /// lets it go on has turned the amplifier up three times. Returns when; empty when the test did not stop.
-  std::optional<double> GoOnWithMoreGain(bool by_button) {
+  /// lets it go on has turned the amplifier up so many times. Returns when; empty when the test did not stop.
+  std::optional<double> GoOnWithMoreGain(bool by_button, double times) {
     constexpr double kSleepS = 8;
     if (by_button) {
       law().TogglePause();
@@ -54,7 +54,7 @@ struct SeriesRun {
       UntilAlarm(2);
     }
     if (law().IsRunning()) return std::nullopt;
-    stand.Rewire(StandardShaker(30));
+    stand.Rewire(StandardShaker(10 * times));
     by_button ? law().TogglePause() : law().Resume();
     return stand.Now();
   }

@@ -373,12 +373,13 @@ TEST(ShockLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoShockTooStro
     bool preliminary;
     double seconds;
     Stage stage;
-  } cases[] = {{true, 9, Stage::kResponse},
-               {true, 17.5, Stage::kPreliminary},
-               {true, 25, Stage::kMain},
-               {false, 9, Stage::kResponse},
-               {false, 20, Stage::kMain}};
-  for (const auto& [preliminary, seconds, stage] : cases) {
+    double times;
+  } cases[] = {{true, 9, Stage::kResponse, 3},
+               {true, 17.5, Stage::kPreliminary, 10},
+               {true, 25, Stage::kMain, 30},
+               {false, 9, Stage::kResponse, 3},
+               {false, 20, Stage::kMain, 3}};
+  for (const auto& [preliminary, seconds, stage, times] : cases) {
     for (const bool by_button : {true, false}) {
       SHOCKPROFILE profile = TenG();
       profile.preliminary = preliminary;
@@ -388,7 +389,7 @@ TEST(ShockLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoShockTooStro
       run.setup.shaker.displacement_up_mm = run.setup.shaker.displacement_down_mm = 25;
       run.For(seconds);
       EXPECT_EQ(run.results.status.stage, stage);
-      const std::optional<double> resumed_s = run.GoOnWithMoreGain(by_button);
+      const std::optional<double> resumed_s = run.GoOnWithMoreGain(by_button, times);
       EXPECT_EQ(resumed_s.has_value(), !by_button || stage == Stage::kMain) << "only the main stage can be paused";
       if (!resumed_s) continue;
       SCOPED_TRACE(testing::Message() << preliminary << ' ' << seconds << ' ' << by_button);
@@ -441,6 +442,17 @@ TEST(ShockLaw, ADeadSensorIsReportedAfterTwentySecondsAndTheResponseIsThenMeasur
   EXPECT_NEAR(run.results.table.at(0).acceleration, 10, 0.5);
 }
 
+TEST(ShockLaw, ASensorThatComesOffInAPauseDoesNotHaveTheDriveRaised) {
+  ShockRun run(TenG());
+  ASSERT_TRUE(run.UntilShocks(1));
+  run.law().TogglePause();
+  run.stand.Rewire(test::StandardShaker(0));
+  run.law().TogglePause();
+  const double resumed_s = run.stand.Now();
+  EXPECT_EQ(run.UntilAlarm(5).text, kLinkLost);
+  EXPECT_LT(PeakOf(run.stand.OutputBetween(resumed_s, run.stand.Now())), 50);
+}
+
 TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTestWithAWord) {
   ShockRun run(TenG());
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
@@ -462,15 +474,37 @@ TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTest
   EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 2);
 }
 
-TEST(ShockLaw, HumUnderThePreliminaryPulsesDoesNotMoveTheFirstMainOne) {
-  test::RigModule module = test::StandardShaker();
-  module.inputs[0] = test::Sum({module.inputs[0], test::Sine(50, 0.2 * test::kShakerVoltsPerG)});
-  for (const int per_minute : {60, 70, 80}) {
-    SHOCKPROFILE profile = TenG();
-    profile.shocks_per_minute = per_minute;
-    ShockRun run(profile, module);
-    ASSERT_TRUE(run.UntilShocks(1));
-    EXPECT_NEAR(run.results.table[0].acceleration, 10, 0.5) << per_minute;
+TEST(ShockLaw, HumAsStrongAsThePreliminaryPulsesDoesNotMoveTheFirstMainOne) {
+  for (const double mains_hz : {50, 60}) {
+    for (const int per_minute : {60, 80}) {
+      SCOPED_TRACE(testing::Message() << mains_hz << ' ' << per_minute);
+      test::RigModule module = test::StandardShaker();
+      module.inputs[1] = module.inputs[0];  // The true motion.
+      module.inputs[0] = test::Sum({module.inputs[0], test::Sine(mains_hz, 1 * test::kShakerVoltsPerG)});
+      SHOCKPROFILE profile = TenG();
+      profile.shocks_per_minute = per_minute;
+      profile.noise_mv = 200;
+      ShockRun run(profile, module);
+      run.setup.shaker.displacement_up_mm = run.setup.shaker.displacement_down_mm = 25;
+      for (const int shocks : {1, 2}) {
+        ASSERT_TRUE(run.UntilShocks(shocks));
+        EXPECT_NEAR(PeakOf(run.stand.InputBetween(1, run.stage_began_s, run.stand.Now())), 10, 0.5);
+        run.law().TogglePause();
+        run.law().TogglePause();
+        ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
+      }
+    }
+  }
+}
+
+TEST(ShockLaw, AnAmplifierThatIsTurnedUpInOnePauseAndBackInTheNextCostsNoLevel) {
+  ShockRun run(TenG());
+  for (const double times : {10, 1}) {
+    ASSERT_TRUE(run.UntilShocks(run.results.table.size() + 1));
+    const std::optional<double> resumed_s = run.GoOnWithMoreGain(true, times);
+    ASSERT_TRUE(resumed_s && run.UntilStage(Stage::kPreliminary) && run.UntilStage(Stage::kMain));
+    ASSERT_TRUE(run.UntilShocks(run.results.table.size() + 1));
+    EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 10, 0.5);
   }
 }
 

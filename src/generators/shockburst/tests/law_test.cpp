@@ -50,6 +50,17 @@ TEST(BurstLaw, EveryPeriodGivesItsWholeBurstsOnOneTrainAtTheirLevel) {
   }
 }
 
+TEST(BurstLaw, ThePreliminaryBurstsOfAWeakTestAreNoStrongerThanItsOwn) {
+  BURSTPROFILE profile = FiveG(3);
+  profile.amplitude = 0.3f;
+  BurstRun run(profile);
+  ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
+  run.For(2.5);  // Until the noise has died away.
+  const double quiet_s = run.stand.Now();
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_LT(test::PeakOf(run.stand.InputBetween(0, quiet_s, run.stand.Now())), 0.45);
+}
+
 TEST(BurstLaw, TheTableWeightsTheAmplitudeAndTheResonanceIsTakenOut) {
   BURSTPROFILE profile = FiveG();
   profile.dispersion = {{20, 1000, 80}, {1000, 3000, 20}};
@@ -87,13 +98,17 @@ TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {
 }
 
 TEST(BurstLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoBurstTooStrong) {
-  const std::pair<double, Stage> cases[] = {{3, Stage::kResponse}, {19, Stage::kPreliminary}, {24, Stage::kMain}};
-  for (const auto& [seconds, stage] : cases) {
+  const struct {
+    double seconds;
+    Stage stage;
+    double times;
+  } cases[] = {{3, Stage::kResponse, 3}, {19, Stage::kPreliminary, 10}, {24, Stage::kMain, 30}};
+  for (const auto& [seconds, stage, times] : cases) {
     for (const bool by_button : {true, false}) {
       BurstRun run(FiveG(10));
       run.For(seconds);
       EXPECT_EQ(run.results.status.stage, stage);
-      const std::optional<double> resumed_s = run.GoOnWithMoreGain(by_button);
+      const std::optional<double> resumed_s = run.GoOnWithMoreGain(by_button, times);
       EXPECT_EQ(resumed_s.has_value(), !by_button || stage != Stage::kResponse);
       if (!resumed_s) continue;
       SCOPED_TRACE(testing::Message() << seconds << ' ' << by_button);
@@ -102,6 +117,40 @@ TEST(BurstLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoBurstTooStro
       EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 5, 0.75);
       EXPECT_EQ(run.results.table.size(), 10);
     }
+  }
+}
+
+TEST(BurstLaw, AfterAPauseTheLevelIsFoundAlsoThroughTheSensorsNoise) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs[0] = test::Sum({module.inputs[0], test::Noise(0.025 * test::kShakerVoltsPerG, 7)});
+  BURSTPROFILE profile = FiveG(6);
+  profile.amplitude = 0.5f;
+  BurstRun run(profile, module);
+  ASSERT_TRUE(run.UntilShocks(1));
+  run.law().TogglePause();
+  run.law().TogglePause();
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(run.results.table.size(), 6);
+}
+
+TEST(BurstLaw, AfterAPauseAKnockOrHumCostsNoLevel) {
+  const QString hum = test::Sine(50, 1 * test::kShakerVoltsPerG);
+  const QString noise = test::Noise(0.025 * test::kShakerVoltsPerG, 7);
+  for (const double knock_s : {1.8, 2.4, 6.0}) {
+    BurstRun run(FiveG(6));
+    ASSERT_TRUE(run.UntilShocks(1));
+    run.law().TogglePause();
+    const QString knock =
+        test::Gated(test::Decaying(test::Sine(80, 5 * test::kShakerVoltsPerG, 90), 0.03), run.stand.Now() + knock_s);
+    test::RigModule module = test::StandardShaker();
+    module.inputs[1] = module.inputs[0];  // The true motion.
+    module.inputs[0] = test::Sum({module.inputs[0], hum, noise, knock});
+    run.stand.Rewire(module);
+    run.law().TogglePause();
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(run.results.table.size(), 6) << knock_s;
+    const std::vector<float> table = run.stand.InputBetween(1, run.stage_began_s, run.stand.Now());
+    EXPECT_NEAR(test::MeanPeak(table, Bursts(run)), 5, 0.75) << knock_s;
   }
 }
 
@@ -177,7 +226,7 @@ TEST(BurstLaw, ADriveThatIsClippedMakesNoBurstTooStrongAndMissesNoneAtAnyRate) {
   }
 }
 
-TEST(BurstLaw, PreliminaryBurstsThatClipTheInputDoNotSetTheLevel) {
+TEST(BurstLaw, AfterABurstThatClipsTheInputTheLevelIsFoundWithoutAnotherAlarm) {
   test::RigModule module = test::StandardShaker();
   module.more_keys = R"("range": 0.3)";  // 3 g
   BURSTPROFILE profile = FiveG();
@@ -185,11 +234,8 @@ TEST(BurstLaw, PreliminaryBurstsThatClipTheInputDoNotSetTheLevel) {
   BurstRun run(profile, module);
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
   run.stand.Rewire(test::StandardShaker(60));
-  for (int burst = 0; burst < 12; ++burst) {
-    EXPECT_EQ(run.UntilAlarm(10).text, "Перегрузка измерительного канала Стол");
-    run.law().Resume();
-  }
-  run.stand.Rewire(test::StandardShaker());
+  EXPECT_EQ(run.UntilAlarm(10).text, "Перегрузка измерительного канала Стол");
+  run.law().Resume();
   ASSERT_TRUE(run.UntilStage(Stage::kMain));
   ASSERT_TRUE(run.UntilShocks(10));
   EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 1.2, 0.2);

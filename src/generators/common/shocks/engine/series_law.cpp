@@ -143,7 +143,7 @@ void SeriesLaw::JudgeDuePulses() {
     if (!HaveDataCome(start_s + plan_.record_s)) return;
     pulses_.pop_front();
     if (IsTouched(pulse)) continue;
-    if (!Judge(start_s, pulse.kind)) return output().Interrupt();
+    if (!Judge({start_s, pulse.kind, pulse.gain})) return output().Interrupt();
     if (pulse.kind != Stage::kMain) continue;
     ++judged_;
     judged_s_ = now_s_;
@@ -194,9 +194,8 @@ bool SeriesLaw::BeginPulse(std::int64_t played) {
 
   unwritten_ = NextPulse(due);
   ClipTo(unwritten_, setup_.shaker.VoltageMv());
-  const std::int64_t delay = stage() == Stage::kPreliminary ? plan_.preliminary_delay : 0;
-  unwritten_start_ = std::exchange(next_start_, next_start_ + plan_.period + delay);
-  pulses_.push_back({unwritten_start_, std::ssize(unwritten_), stage()});
+  unwritten_start_ = std::exchange(next_start_, next_start_ + plan_.period);
+  pulses_.push_back({unwritten_start_, std::ssize(unwritten_), stage(), PulseGain()});
   if (stage() == Stage::kMain && !heard_s_) heard_s_ = Seconds(unwritten_start_);
   return true;
 }

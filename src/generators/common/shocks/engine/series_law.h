@@ -47,8 +47,6 @@ struct SeriesPlan {
   ResponsePlan response;
   int count;
   std::int64_t period;  ///< In samples of the output.
-  /// By how much preliminary pulses lie further apart.
-  std::int64_t preliminary_delay = 0;
   /// How far ahead a pulse is written, and how long after its start it can be judged.
   double lead_s;
   double record_s;
@@ -76,8 +74,15 @@ class SeriesLaw : public ControlLaw {
   virtual int PreliminaryPulsesLeft() const = 0;
   /// The drive of the stage's next pulse in mV, no longer than a period. `due` counts it and those that must follow.
   virtual std::vector<float> NextPulse(int due) = 0;
-  /// Measures the pulse whose answer begins at `start_s`. False when its data are refused.
-  virtual bool Judge(double start_s, Stage kind) = 0;
+  /// By which that drive was made.
+  virtual float PulseGain() const = 0;
+  struct PlayedPulse {
+    double answer_s;  ///< When its answer begins.
+    Stage kind;
+    float gain;
+  };
+  /// Measures a pulse. False when its data are refused.
+  virtual bool Judge(const PlayedPulse& pulse) = 0;
 
   /// Goes back to the first stage; `OnResponseKnown` follows once more.
   void MeasureResponseAnew();
@@ -91,6 +96,8 @@ class SeriesLaw : public ControlLaw {
   // first, so call them from the cause to its consequences.
   void CheckShakerLimits(const ShockRow& shock);
   void CheckCoefficient();
+  /// For a pulse that should have been heard.
+  void ReportSilence() { alarms_.push_back(LostLink()); }
   /// True when the record's peaks were cut, and so say nothing.
   bool CheckOverload(ReadResult record);
 
@@ -112,6 +119,7 @@ class SeriesLaw : public ControlLaw {
     std::int64_t start;  ///< In samples of the output.
     std::int64_t length;
     Stage kind;
+    float gain;
   };
 
   void Cycle() final;
