@@ -138,7 +138,7 @@ bool BurstLaw::Judge(const PlayedPulse& pulse) {
   status().coefficient = drive_mv > 0 ? static_cast<float>(1000 * level / drive_mv) : 0;
 
   burst.is_counted = pulse.kind == Stage::kMain && peak > std::max(profile_.amplitude / 2, kLeastAboveRest * rest_peak);
-  burst.is_analysed = burst.is_counted || status().shocks_done > 0;
+  burst.is_analysed = pulse.kind == Stage::kMain && (burst.is_counted || status().shocks_done > 0);
   CheckShakerLimits(burst.row);
   if (pulse.kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts && !is_overloaded) CheckCoefficient();
   Publish(std::move(burst));

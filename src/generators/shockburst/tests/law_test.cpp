@@ -133,6 +133,20 @@ TEST(BurstLaw, AfterAPauseTheLevelIsFoundAlsoThroughTheSensorsNoise) {
   EXPECT_EQ(run.results.table.size(), 6);
 }
 
+TEST(BurstLaw, ThePreliminaryBurstsAfterAPauseDoNotEnterTheShockSpectrum) {
+  BurstRun run(FiveG(4));
+  int analysed = 0;
+  run.setup.report = [&, report = run.setup.report](const shaker::SeriesProgress& progress) {
+    if (progress.shock && progress.shock->is_analysed) ++analysed;
+    report(progress);
+  };
+  ASSERT_TRUE(run.UntilShocks(2));
+  run.law().TogglePause();
+  run.law().TogglePause();
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(analysed, 4);
+}
+
 TEST(BurstLaw, AfterAPauseAKnockOrHumCostsNoLevel) {
   const QString hum = test::Sine(50, 1 * test::kShakerVoltsPerG);
   const QString noise = test::Noise(0.025 * test::kShakerVoltsPerG, 7);
