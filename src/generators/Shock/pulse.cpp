@@ -34,8 +34,8 @@ constexpr CompensationLevels kCompensation[][2] = {{{0.0286f, 0.0485f}, {0.00219
                                                    {{0.02258f, 0.0382f}, {0.00172f, 0.00091f}},
                                                    {{0.027f, 0.0476f}, {0.0019f, 0.001f}}};
 
-/// The levels of a trapezoid are for one with this share of a rectangle's area, which is the velocity to take back.
-constexpr float kTrapezoidArea = 0.6344f;
+/// The levels of a trapezoid, plain and seismic, are for lobes with these shares of a rectangle's area.
+constexpr float kTrapezoidAreas[] = {0.6344f, 0.551f};
 
 /// Makes a straight line of the samples from `centre - half` to `centre + half`.
 void SmoothStep(std::vector<float>& x, int centre, int half) {
@@ -75,7 +75,7 @@ void AddCompensation(std::vector<float>& x, const SHOCKPROFILE& profile, int sta
   const auto [outer, inner] = kCompensation[static_cast<int>(profile.type)][profile.seismic];
   float peak = profile.Sign() * profile.amplitude;
   if (profile.type == PulseType::kTrapezoid) {
-    peak *= (1 - (profile.rise_ms + profile.fall_ms) / (2 * profile.duration_ms)) / kTrapezoidArea;
+    peak *= (1 - (profile.rise_ms + profile.fall_ms) / (2 * profile.duration_ms)) / kTrapezoidAreas[profile.seismic];
   }
   std::fill(x.begin() + eighth(1), x.begin() + eighth(2), peak * outer);
   std::fill(x.begin() + eighth(2), x.begin() + start, -peak * inner);

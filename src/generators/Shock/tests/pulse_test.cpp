@@ -28,7 +28,8 @@ for kind, seismic, down, compensated in itertools.product(range(5), (0, 1), (0, 
     start, end = len(x) // 2 - 75, len(x) // 2 + 75
     def soften(at, half): x[at - half:at + half + 1] = np.linspace(x[at - half], x[at + half], 2 * half + 1)
     if compensated:
-        outer, inner = np.array(levels[kind][2 * seismic:2 * seismic + 2]) * (.75 / .6344 if kind == 4 else 1)
+        outer, inner = np.array(levels[kind][2 * seismic:2 * seismic + 2])
+        if kind == 4: outer, inner = np.array([outer, inner]) * .75 / (.551 if seismic else .6344)
         before = -1 if seismic else 1
         x[750:1500], x[1500:start], x[end + 1:4501], x[4501:5250] = before * outer, -before * inner, -inner, outer
         for at in 750, 1500, 4501, 5250: soften(at, 5)
@@ -62,9 +63,16 @@ TEST(ShockPulse, CompensationBringsATableToRestAfterEveryPulse) {
                                                  {PulseType::kTrapezoid, 1, 2},
                                                  {PulseType::kTrapezoid, 5, 5}}) {
       const std::vector<float> pulse =
-          BuildShockPulse({type, 10, 10, rise_ms, fall_ms, Direction::kUp, true, seismic}, 25'000);
-      const double velocity_mm_s = dsp::Mean(pulse) * 0.4 * 9810;
-      EXPECT_NEAR(velocity_mm_s, 0, 5) << static_cast<int>(type) << ' ' << rise_ms << ' ' << seismic;
+          BuildShockPulse({type, 10, 30, rise_ms, fall_ms, Direction::kUp, true, seismic}, 25'000);
+      double velocity_mm_s = 0;
+      double displacement_mm = 0;
+      for (const float acceleration : pulse) {
+        velocity_mm_s += acceleration * 9810 / 25'000;
+        displacement_mm += velocity_mm_s / 25'000;
+      }
+      SCOPED_TRACE(testing::Message() << static_cast<int>(type) << ' ' << rise_ms << ' ' << seismic);
+      EXPECT_NEAR(velocity_mm_s, 0, 5);
+      EXPECT_NEAR(seismic ? displacement_mm : 0, 0, 1.5);
     }
   }
 }
