@@ -143,6 +143,23 @@ TEST_F(ShockMainWindow, TheChartKeepsATestWhenTheEditorClosesAndTheReportUntilAn
   EXPECT_THAT(amplitude(), testing::HasSubstr("50.0"));
 }
 
+/// Its test reports what it is told to.
+struct FedShockDlg : CShockDlg {
+  using ShockWindow::BeginSeries;
+};
+using FedShockWindow = test::ShockWindowTest<FedShockDlg>;
+
+TEST_F(FedShockWindow, AResponseThatIsMeasuredAnewAfterAPauseHasItsOwnAxes) {
+  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
+  News();
+  const auto report = window_->BeginSeries().report;
+  const auto& chart = *window_->centralWidget()->findChild<glchart::CGlchartCtrl*>();
+  for (const auto& [stage, axis] : {std::pair(shaker::Stage::kMain, "мс"), {shaker::Stage::kResponse, "Гц"}}) {
+    report({.status = {.stage = stage}});
+    EXPECT_TRUE(test::WaitFor([&] { return chart.TextXAxis() == axis; })) << axis;
+  }
+}
+
 class ShockOnAMetricTable : public ShockMainWindow {
  protected:
   void SetUp() override {
@@ -176,6 +193,23 @@ TEST_F(ShockOnAMetricTable, AnAmplitudeOfAProjectWhoseSensorIsAwayIsJudgedOnTheN
   ControlBy(1);
   Press("start");
   EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Амплитуда удара 500.0 g превышает допустимую 100.0 g"));
+}
+
+TEST_F(ShockOnAMetricTable, AnotherUnitIsShownWithItsOwnNumbersAfterATestAndInTheOpenEditor) {
+  ControlBy(0);
+  Press("profile");
+  Enter("amplitude", 98.07f);
+  Press("apply_profile");
+  News();
+  Press("start");
+  EXPECT_TRUE(window_->IsRunning());
+  Press("stop");
+  ASSERT_TRUE(WaitForEnd());
+  ControlBy(1);
+  EXPECT_NEAR(Value("required"), 10, 0.01);
+  Press("profile");
+  ControlBy(0);
+  EXPECT_NEAR(Value("amplitude"), 98.07, 0.01);
 }
 
 TEST_F(ShockOnAMetricTable, AnAmplitudeKeepsItsStrengthOnASensorInAnotherUnitOfAcceleration) {

@@ -18,6 +18,7 @@ void ShockProfileEditor::SetUnit(const QString& unit) {
   if (unit == before) return;
   const bool are_known = IsAccelerationUnit(unit) && IsAccelerationUnit(before);
   ScaleAccelerations(are_known ? GravitiesPerUnit(before) / GravitiesPerUnit(unit) : 1);
+  if (isVisible()) ShowProfile();
 }
 
 void ShockProfileEditor::ShowFields() {

@@ -109,7 +109,6 @@ void ShockWindow::OnProfileChanged() {
   if (control_) ShowUnit(control_->unit);
   shows_test_ = false;
   ShowStatus(CurrentFacts(), {});
-  SetUpResponseChart();
   ShowTitle();
   // A project that is being loaded is journalled first, and has its name by then.
   QTimer::singleShot(0, this, [this, text = ProfileText()] {
@@ -122,6 +121,7 @@ void ShockWindow::OnProfileChanged() {
 }
 
 void ShockWindow::ShowUnit(const QString& unit) {
+  if (unit != editor_->unit()) shows_test_ = false;  // The test's numbers are in the other one.
   editor_->SetUnit(unit);
   const auto in = [&unit](const char* pattern) { return unit.isEmpty() ? QString() : QString(pattern).arg(unit); };
   process_->SetLabel(required_, "Требуемое пик. ускорение" + in(" (%1)"));
@@ -191,8 +191,10 @@ void ShockWindow::ShowProgress(const SeriesProgress& progress) {
   series_.facts.test.elapsed_s = progress.status.elapsed_s;
   series_.facts.moment = QDateTime::currentDateTime();
   ShowStatus(series_.facts, progress.status);
+  const bool is_measuring = progress.status.stage == Stage::kResponse;
+  if (is_measuring && !was_measuring) SetUpResponseChart();
   if (progress.response) DrawResponse(*progress.response);
-  const bool begins_shocks = was_measuring && progress.status.stage != Stage::kResponse;
+  const bool begins_shocks = was_measuring && !is_measuring;
   if (begins_shocks) SetUpShockChart();
   if (begins_shocks || progress.shock) DrawShock();
   if (!progress.shock) return;
