@@ -3,7 +3,6 @@
 #include <QPainter>
 #include <QPainterPath>
 #include <QPixmap>
-#include <array>
 
 namespace qelora::chart {
 namespace {
@@ -72,10 +71,8 @@ Zone ZoneAt(const QRect& plot, QPoint point) {
   const QPoint offset = point - plot.topLeft();
   if (plot.isEmpty() || offset.y() < 0) return Zone::kNone;
   if (offset.x() <= 0) {
-    constexpr std::array kLeftStrip{Zone::kScrollUp, Zone::kZoomInY, Zone::kZoomOutY, Zone::kScrollDown,
-                                    Zone::kAutoScale};
     const int quarter = offset.y() * kQuarters / plot.height();
-    return quarter < std::ssize(kLeftStrip) ? kLeftStrip[quarter] : Zone::kNone;
+    return quarter < std::ssize(kVerticalZones) ? kVerticalZones[quarter] : Zone::kNone;
   }
   if (offset.y() < plot.height()) return Zone::kPlot;
   constexpr std::array kBottomStrip{Zone::kScrollLeft, Zone::kZoomOutX, Zone::kZoomInX, Zone::kScrollRight};

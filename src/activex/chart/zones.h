@@ -3,6 +3,7 @@
 #include <QCursor>
 #include <QPoint>
 #include <QRect>
+#include <array>
 
 namespace qelora::chart {
 
@@ -21,6 +22,15 @@ enum class Zone {
   kScrollRight = 8,
   kAutoScale = 9,
 };
+
+/// Those of a vertical scale from its top, the corner under it last.
+inline constexpr std::array kVerticalZones{Zone::kScrollUp, Zone::kZoomInY, Zone::kZoomOutY, Zone::kScrollDown,
+                                           Zone::kAutoScale};
+
+/// What a click acts on. One that was pressed in the plot moves the cursor there, wherever it is let go.
+constexpr Zone ClickedZone(Zone pressed, Zone released) {
+  return pressed == Zone::kPlot ? pressed : released;
+}
 
 /// The zone under `point` for a chart whose plot area is `plot`. All that lies right of the left strip, between the
 /// plot's top and bottom, is `kPlot`; all above the plot is `kNone`.

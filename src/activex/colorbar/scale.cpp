@@ -1,7 +1,6 @@
 #include "activex/colorbar/scale.h"
 
 #include <algorithm>
-#include <array>
 
 #include "activex/chart/color_ramp.h"
 #include "activex/chart/label.h"
@@ -77,10 +76,9 @@ void Scale::Apply(chart::ScaleStep step) {
 }
 
 Zone ZoneAt(QSize size, int y) {
-  constexpr std::array kZones{Zone::kScrollUp, Zone::kZoomInY, Zone::kZoomOutY, Zone::kScrollDown, Zone::kAutoScale};
   const QRect face = Face(size);
-  const auto fifth = (y - face.top()) * std::ssize(kZones) / face.height();
-  return fifth >= 0 && fifth < std::ssize(kZones) ? kZones[fifth] : Zone::kNone;
+  const auto fifth = (y - face.top()) * std::ssize(chart::kVerticalZones) / face.height();
+  return fifth >= 0 && fifth < std::ssize(chart::kVerticalZones) ? chart::kVerticalZones[fifth] : Zone::kNone;
 }
 
 void DrawScale(QPainter& painter, const Scale& scale, QSize size) {

@@ -1,6 +1,7 @@
 #include "activex/glchart/interaction.h"
 
 #include <chrono>
+#include <cstdlib>
 
 #include "activex/glchart/model/axes.h"
 #include "activex/glchart/model/cursor.h"
@@ -31,7 +32,8 @@ Zone Interaction::ZoneAt(QPoint position) const {
 }
 
 void Interaction::Press(QPoint position) {
-  if (ZoneAt(position) != Zone::kPlot || ToggleToolTip(position)) return;
+  pressed_zone_ = ZoneAt(position);
+  if (pressed_zone_ != Zone::kPlot || ToggleToolTip(position)) return;
   chase_.Start(position.x(), model_.block.PointCount);
 }
 
@@ -45,7 +47,7 @@ void Interaction::Drag(QPoint position) {
 
 void Interaction::Release(QPoint position) {
   chase_.Stop();
-  const Zone zone = ZoneAt(position);
+  const Zone zone = chart::ClickedZone(pressed_zone_, ZoneAt(position));
   if (const auto step = chart::ClickStep(zone)) Apply(*step);
   if (zone == Zone::kAutoScale) {
     FitY(model_, HiddenFirstCurve::kCountsAsZero);
@@ -79,17 +81,17 @@ void Interaction::Apply(chart::ScaleStep step) {
 }
 
 void Interaction::StartZoomAnimation(bool zoom_in) {
-  zooming_in_ = zoom_in;
-  zoom_steps_left_ += kZoomStepsPerNotch;
+  zoom_steps_left_ += zoom_in ? kZoomStepsPerNotch : -kZoomStepsPerNotch;
   zoom_timer_.start(kZoomTick);
   ContinueZoomAnimation();
 }
 
 void Interaction::ContinueZoomAnimation() {
   // Notches in quick succession zoom faster.
-  const int notches = (zoom_steps_left_ + kZoomStepsPerNotch - 1) / kZoomStepsPerNotch;
-  for (int i = 0; i < notches; ++i) XZoomStep(model_, zooming_in_);
-  zoom_steps_left_ -= notches;
+  const bool zoom_in = zoom_steps_left_ > 0;
+  const int notches = (std::abs(zoom_steps_left_) + kZoomStepsPerNotch - 1) / kZoomStepsPerNotch;
+  for (int i = 0; i < notches; ++i) XZoomStep(model_, zoom_in);
+  zoom_steps_left_ -= zoom_in ? notches : -notches;
   if (zoom_steps_left_ == 0) zoom_timer_.stop();
   changed_();
 }

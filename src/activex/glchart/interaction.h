@@ -42,8 +42,8 @@ class Interaction {
   std::function<void()> changed_;
   chart::CursorChase chase_{[this](int x) { ChasePointer(x); }};
   QTimer zoom_timer_;
-  int zoom_steps_left_ = 0;
-  bool zooming_in_ = false;
+  int zoom_steps_left_ = 0;  ///< Negative ones zoom out.
+  chart::Zone pressed_zone_ = chart::Zone::kNone;
 };
 
 }  // namespace qelora::glchart

@@ -239,6 +239,7 @@ class CGridCtrl : public chart::ChartWidget {
 
   chart::CursorChase chase_{[this](int column) { Edit().ApproachCursor(column); }};
   bool takes_wheel_ = false;
+  chart::Zone pressed_zone_ = chart::Zone::kNone;
   activex::WheelNotches wheel_;
   chart::StickyControl control_key_;
 };

@@ -20,10 +20,10 @@ bool CGridCtrl::event(QEvent* event) {
 }
 
 void CGridCtrl::mousePressEvent(QMouseEvent* event) {
-  const Zone zone = TrackZone(event->pos());
+  pressed_zone_ = TrackZone(event->pos());
   if (event->button() == Qt::LeftButton) {
     takes_wheel_ = true;
-    if (zone == Zone::kPlot) chase_.Start(event->pos().x(), Size());
+    if (pressed_zone_ == Zone::kPlot) chase_.Start(event->pos().x(), Size());
   }
   ChartWidget::mousePressEvent(event);
 }
@@ -36,7 +36,7 @@ void CGridCtrl::mouseReleaseEvent(QMouseEvent* event) {
   const Zone zone = TrackZone(event->pos());
   if (event->button() == Qt::LeftButton) {
     chase_.Stop();
-    Edit().Click(zone);
+    Edit().Click(chart::ClickedZone(pressed_zone_, zone));
   }
   ChartWidget::mouseReleaseEvent(event);
 }

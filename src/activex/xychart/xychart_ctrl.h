@@ -269,6 +269,7 @@ class CXychartCtrl : public chart::ChartWidget {
   double frames_per_second_ = 0;
 
   QPoint drag_position_;
+  chart::Zone pressed_zone_ = chart::Zone::kNone;
   activex::WheelNotches wheel_;
   chart::StickyControl control_key_;
 };

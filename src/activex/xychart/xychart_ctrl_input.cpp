@@ -17,7 +17,8 @@ constexpr Qt::MouseButtons kActingButtons = Qt::LeftButton | Qt::RightButton;
 
 void CXychartCtrl::mousePressEvent(QMouseEvent* event) {
   drag_position_ = event->pos();
-  if (TrackZone(event->pos()) == Zone::kPlot && (kActingButtons & event->button())) PlaceCursor(Edit(), event->pos());
+  pressed_zone_ = TrackZone(event->pos());
+  if (pressed_zone_ == Zone::kPlot && (kActingButtons & event->button())) PlaceCursor(Edit(), event->pos());
   ChartWidget::mousePressEvent(event);
 }
 
@@ -34,7 +35,7 @@ void CXychartCtrl::mouseMoveEvent(QMouseEvent* event) {
 
 void CXychartCtrl::mouseReleaseEvent(QMouseEvent* event) {
   const Zone zone = TrackZone(event->pos());
-  if (kActingButtons & event->button()) Click(Edit(), zone);
+  if (kActingButtons & event->button()) Click(Edit(), chart::ClickedZone(pressed_zone_, zone));
   ChartWidget::mouseReleaseEvent(event);
   if (event->button() == Qt::RightButton) ChangeProperties();
 }

@@ -57,6 +57,12 @@ TEST_F(GlchartInput, ClicksAndTheWheelOnTheScalesMoveTheWindow) {
   }
 }
 
+TEST_F(GlchartInput, ADragOfTheCursorThatEndsOnAScaleLeavesTheWindow) {
+  for (const QPoint end : {OnYScale(0), OnYScale(4), OnXScale(3)}) test::DragTo(chart_, end);
+  EXPECT_EQ(std::pair(chart_.Mathlx(), chart_.Mathdx()), std::pair(400.0, 200.0));
+  EXPECT_EQ(std::pair(chart_.Mathly(), chart_.Mathdy()), std::pair(0.0, 60.0));
+}
+
 TEST_F(GlchartInput, LimitsHoldTheYWindow) {
   chart_.SetUporNis(0);
   chart_.SetUporVerh(10);
@@ -103,6 +109,13 @@ TEST_F(GlchartInput, CtrlWheelZoomsItsOwnChartInTwentySteps) {
   test::RunEventsFor(std::chrono::milliseconds(60));
   EXPECT_TRUE(zoomed());
   EXPECT_EQ(turned.count(), 0);
+
+  const double before = chart_.Mathdx();
+  test::SpinWheel(chart_, 1, InPlot(0.5, 0.5), Qt::ControlModifier);
+  test::RunEventsFor(std::chrono::milliseconds(60));
+  test::SpinWheel(chart_, -1, InPlot(0.5, 0.5), Qt::ControlModifier);
+  test::RunEventsFor(std::chrono::milliseconds(600));
+  EXPECT_NEAR(chart_.Mathdx(), before, 1e-9) << "a notch back undoes one that is still running";
 }
 
 TEST_F(GlchartInput, AClickOnAMarkerTogglesItsBalloonAndLeavesTheCursor) {

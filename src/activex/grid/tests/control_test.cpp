@@ -166,6 +166,9 @@ TEST_F(Grid, ClicksOnTheMarginsScrollAndZoomInsideTheLimits) {
   for (int i = 0; i < 20; ++i) click_x(1);
   EXPECT_EQ(grid.Mathlx(), 0);
   EXPECT_EQ(grid.Mathdx(), 100);
+
+  test::DragTo(grid, {410, 335});
+  EXPECT_EQ(grid.Mathdx(), 100) << "the end of a drag in the plot is no click on a scale";
 }
 
 TEST_F(Grid, TheCursorRunsToTheHeldButtonAndFollowsIt) {

@@ -240,6 +240,10 @@ TEST_F(Xychart, ClicksOnTheScalesZoomAndScrollInsideTheLimits) {
   chart.SetMathDY(chart.UporDelta());
   Click(OnVerticalScale(1));
   EXPECT_EQ(chart.MathDY(), chart.UporDelta());
+
+  const QVariantMap before = chart.SaveProperties();
+  for (const QPoint end : {OnHorizontalScale(3), OnVerticalScale(0), kCorner}) test::DragTo(chart, end);
+  EXPECT_TRUE(chart.SaveProperties() == before) << "the end of a drag in the plot is no click on a scale";
 }
 
 TEST_F(Xychart, TheCornerFitsATimePlotToTheTimeInView) {
