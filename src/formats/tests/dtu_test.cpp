@@ -92,6 +92,15 @@ TEST(DtuReader, TheHeaderGivesLinesKeysNamesAndUnits) {
   EXPECT_EQ(graph.curves.at(1).color, 0xFF00);
 }
 
+TEST(DtuReader, AChannelsNameOrACommentOfDigitsIsNoRow) {
+  const QString text = "Спектр\n12\n3.5\nДата:   28-12-2026\nF\t12\nГц\tg\n1\t2\n";
+  for (const QByteArray& bytes : {text.toUtf8(), platform::ToAnsi(text)}) {
+    const DtuTable table = ParseDtu(bytes);
+    EXPECT_THAT(table.info_lines, ElementsAre("Спектр", "12", "3.5", "Дата:   28-12-2026"));
+    EXPECT_EQ(ValuesOf(table), (Columns{{1}, {2}}));
+  }
+}
+
 TEST(DtuReader, ListsKeepTheirCaptionsAndTheirValuesStayUnderThem) {
   const DtuTable table = ParseDtu(
       "Время:  20:35:53\nF\tQ ± dQ\tA\t\n500.00\t49.5 ± 0.06%\t  2.25 g\t\n"
