@@ -58,10 +58,16 @@ QStringList NumberTexts(const SHAKERINFO& shaker) {
   return texts;
 }
 
+/// For a sentence.
+QStringList TrimmedNumbers(const SHAKERINFO& shaker) {
+  return NumberTexts(shaker).replaceInStrings(" ", "");
+}
+
 }  // namespace
 
 QString ShakerNumberText(float value) {
-  return platform::FormatNumber(u"%7.1f", value);
+  const QString text = platform::FormatNumber(u"%7.1f", value);
+  return text.toFloat() == value ? text : platform::FormatNumber(u"%7g", value);
 }
 
 std::optional<SHAKERINFO> ReadShakerFile(const QString& path) {
@@ -125,15 +131,15 @@ QString UnmeasurableMessage(double frequency_hz) {
 }
 
 QString ShakerJournalText(const SHAKERINFO& s) {
-  return QString::asprintf("Вибростенд %s : %.1f-%.1f мм; %.1f м/с; %.1f g; %.1f-%.1f Гц; %.1f В",
-                           qUtf8Printable(s.name), s.displacement_up_mm, s.displacement_down_mm, s.velocity_m_s,
-                           s.acceleration_g, s.min_frequency_hz, s.max_frequency_hz, s.voltage_v);
+  const QStringList n = TrimmedNumbers(s);
+  return QString("Вибростенд %1 : %2-%3 мм; %4 м/с; %5 g; %6-%7 Гц; %8 В")
+      .arg(s.name, n[0], n[1], n[2], n[3], n[4], n[5], n[6]);
 }
 
 QString ShakerLogLine(const SHAKERINFO& s) {
-  return QString::asprintf("d1=%.1f\td2=-%.1f\tv=%.1f\ta=%.1f\tf1=%.1f\tf2=%.1f\tV=%.1f\t%s\t%s", s.displacement_up_mm,
-                           s.displacement_down_mm, s.velocity_m_s, s.acceleration_g, s.min_frequency_hz,
-                           s.max_frequency_hz, s.voltage_v, qUtf8Printable(s.orientation), qUtf8Printable(s.name));
+  const QStringList n = TrimmedNumbers(s);
+  return QString("d1=%1\td2=-%2\tv=%3\ta=%4\tf1=%5\tf2=%6\tV=%7\t%8\t%9")
+      .arg(n[0], n[1], n[2], n[3], n[4], n[5], n[6], s.orientation, s.name);
 }
 
 void SetDefaultShaker(SHAKERINFO& shaker) {

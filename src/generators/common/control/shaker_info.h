@@ -38,7 +38,7 @@ inline constexpr char kCatalogueFile[] = "shakers.cfg";
 inline constexpr int kLongestShakerText = 19;
 inline constexpr std::size_t kMostShakers = 200;
 
-/// A number as the files and the editor show it.
+/// A number as the files and the editor show it: with one decimal, unless that would change it.
 QString ShakerNumberText(float value);
 
 /// For a test: empty unless the file is whole and its limits allow any motion.

@@ -38,6 +38,17 @@ TEST(ShakerFile, HasNineLinesAndKeepsOneWordOfAName) {
   }
 }
 
+TEST(ShakerFile, KeepsASmallLimitWhereOneDecimalWouldRaiseIt) {
+  SHAKERINFO shaker = test::ShippedShaker();
+  shaker.voltage_v = 0.04f;
+  shaker.velocity_m_s = 1.76f;
+  const QString path = test::ScratchPath("shaker.cfg");
+  ASSERT_TRUE(WriteCurrentShaker(path, shaker));
+  EXPECT_EQ(ReadShakerFile(path), shaker);
+  EXPECT_EQ(ShakerJournalText(shaker).toStdString(),
+            "Вибростенд Пример : 12.5-12.5 мм; 1.76 м/с; 100.0 g; 5.0-5000.0 Гц; 0.04 В");
+}
+
 TEST(ShakerFile, IsValidOnlyWhenWholeAndWithRoomToMove) {
   const std::pair<const char*, bool> cases[] = {
       {"1 1 1 1 0 5 1 a b", true},    {"1\n1\n1\n1\n5\n5\n1\n\n\n", true}, {"1 1 1 1 10 5 1 a b", false},
