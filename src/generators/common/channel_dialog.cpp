@@ -91,7 +91,7 @@ void CVibroChan::FillChannelTable() {
                     kMethodNames[static_cast<int>(channel.method)]});
   }
   FillTable(*channel_table_, rows);
-  strategy_->setCurrentIndex(static_cast<int>(setup_.strategy()));
+  strategy_->setCurrentIndex(static_cast<int>(setup_.WorkingStrategy()));
 }
 
 void CVibroChan::showEvent(QShowEvent* event) {

@@ -88,7 +88,7 @@ void ChannelSetup::SetSensors(std::vector<CHANNELINFO> sensors) {
 
 std::vector<CHANNELINFO> ChannelSetup::TestRows() const {
   std::vector<CHANNELINFO> rows = RowsWith(applied_);
-  if (strategy_ == Strategy::kSingle) KeepFirstControl(rows);
+  if (applied_.strategy == Strategy::kSingle) KeepFirstControl(rows);
   if (std::ranges::count(rows, Role::kControl, &CHANNELINFO::role) > 1) {
     rows.push_back({.name = "Общий контрольный", .unit = "g", .role = Role::kCommonControl});
   }
@@ -97,7 +97,7 @@ std::vector<CHANNELINFO> ChannelSetup::TestRows() const {
 
 std::vector<CHANNELINFO> ChannelSetup::MissingRows() const {
   std::vector<CHANNELINFO> missing;
-  for (const auto& [id, choice] : applied_) {
+  for (const auto& [id, choice] : applied_.choices) {
     if (choice.role == Role::kOff || IsThere(id)) continue;
     missing.push_back({.id = id, .name = NameOf(id), .role = choice.role, .method = choice.method});
   }
@@ -105,8 +105,8 @@ std::vector<CHANNELINFO> ChannelSetup::MissingRows() const {
 }
 
 QStringList ChannelSetup::MissingControls() const {
-  if (strategy_ == Strategy::kSingle && std::ranges::count(TestRows(), Role::kControl, &CHANNELINFO::role) > 0)
-    return {};
+  const bool one_is_enough = applied_.strategy == Strategy::kSingle;
+  if (one_is_enough && std::ranges::count(TestRows(), Role::kControl, &CHANNELINFO::role) > 0) return {};
   QStringList names;
   for (const CHANNELINFO& row : MissingRows()) {
     if (row.role == Role::kControl) names << row.name;
@@ -120,30 +120,31 @@ QString ChannelSetup::NameOf(ChannelId id) const {
 }
 
 void ChannelSetup::Apply() {
-  std::erase_if(working_, [this](const auto& row) { return row.second.role == Role::kControl && !IsThere(row.first); });
+  std::erase_if(working_.choices,
+                [this](const auto& row) { return row.second.role == Role::kControl && !IsThere(row.first); });
   applied_ = working_;
 }
 
 void ChannelSetup::Revert() {
   working_ = applied_;
-  SetStrategy(strategy_);
+  SetStrategy(working_.strategy);
 }
 
 void ChannelSetup::SetRole(ChannelId id, Role role) {
-  if (role == Role::kControl && strategy_ == Strategy::kSingle) {
-    for (auto& [other, choice] : working_) {
+  if (role == Role::kControl && working_.strategy == Strategy::kSingle) {
+    for (auto& [other, choice] : working_.choices) {
       if (choice.role == Role::kControl) choice.role = Role::kOff;
     }
   }
-  working_[id].role = role;
+  working_.choices[id].role = role;
 }
 
 void ChannelSetup::SetStrategy(Strategy strategy) {
-  strategy_ = strategy;
+  working_.strategy = strategy;
   if (strategy != Strategy::kSingle) return;
   std::vector<CHANNELINFO> rows = WorkingRows();
   KeepFirstControl(rows);
-  for (const CHANNELINFO& row : rows) working_[row.id].role = row.role;
+  for (const CHANNELINFO& row : rows) working_.choices[row.id].role = row.role;
 }
 
 void ChannelSetup::LoadChannel(ChannelId id, int role, int method) {
@@ -151,7 +152,7 @@ void ChannelSetup::LoadChannel(ChannelId id, int role, int method) {
     if (sensors_.empty()) return;
     id = sensors_.front().id;
   }
-  working_[id] = {CodeOrZero(role, Role::kControl), CodeOrZero(method, Method::kSelective)};
+  working_.choices[id] = {CodeOrZero(role, Role::kControl), CodeOrZero(method, Method::kSelective)};
 }
 
 bool ChannelSetup::IsThere(ChannelId id) const {
@@ -159,15 +160,16 @@ bool ChannelSetup::IsThere(ChannelId id) const {
 }
 
 void ChannelSetup::LoadStrategy(int strategy) {
-  strategy_ = CodeOrZero(strategy, Strategy::kMaximum);
+  working_.strategy = applied_.strategy = CodeOrZero(strategy, Strategy::kMaximum);
 }
 
-std::vector<CHANNELINFO> ChannelSetup::RowsWith(const Choices& choices) const {
+std::vector<CHANNELINFO> ChannelSetup::RowsWith(const Setup& setup) const {
   std::vector<CHANNELINFO> rows = sensors_;
   for (std::size_t index = 0; index < rows.size(); ++index) {
     CHANNELINFO& row = rows[index];
-    const auto choice = choices.find(row.id);
-    if (choice != choices.end()) std::tie(row.role, row.method) = std::tie(choice->second.role, choice->second.method);
+    const auto choice = setup.choices.find(row.id);
+    if (choice != setup.choices.end())
+      std::tie(row.role, row.method) = std::tie(choice->second.role, choice->second.method);
     row.color = RowColor(index);
   }
   return rows;

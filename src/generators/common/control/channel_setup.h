@@ -76,8 +76,8 @@ bool IsSupportedModule(int type);
 /// The server's inputs that may be sensors of a test, in the order of their modules.
 std::vector<CHANNELINFO> ListSensors(const dataport::CDataportCtrl& port);
 
-/// The roles and methods of the sensors: as the user is editing them, and as last applied. A sensor that leaves the
-/// list finds them again when it comes back.
+/// The roles and methods of the sensors, and the strategy: as the user is editing them, and as last applied. A sensor
+/// that leaves the list finds its own again when it comes back.
 class ChannelSetup {
  public:
   void SetSensors(std::vector<CHANNELINFO> sensors);
@@ -108,20 +108,22 @@ class ChannelSetup {
 
   /// Under `Strategy::kSingle` a new control channel turns the old one off.
   void SetRole(ChannelId id, Role role);
-  void SetMethod(ChannelId id, Method method) { working_[id].method = method; }
+  void SetMethod(ChannelId id, Method method) { working_.choices[id].method = method; }
+  /// `Strategy::kSingle` makes the later control channels measure.
+  void SetStrategy(Strategy strategy);
+  Strategy WorkingStrategy() const { return working_.strategy; }
+  /// As applied.
+  Strategy strategy() const { return applied_.strategy; }
+
   /// A control channel that is not there, and so was not shown, is given up.
   void Apply();
   void Revert();
-
-  /// It needs no `Apply`. `Strategy::kSingle` makes the later control channels measure.
-  void SetStrategy(Strategy strategy);
-  Strategy strategy() const { return strategy_; }
 
   /// Takes over the whole list of a project, as edited and as applied: any other sensor is off. A negative identity
   /// that no module has, as -1, means the first row, and a number out of range means 0.
   template <typename Channels>
   void Load(const Channels& channels) {
-    working_.clear();
+    working_ = {.strategy = applied_.strategy};
     for (const auto& channel : channels) {
       if constexpr (requires { channel.method; }) {
         LoadChannel(channel.id, channel.role, channel.method);
@@ -138,9 +140,12 @@ class ChannelSetup {
     Role role = Role::kOff;
     Method method = Method::kPeak;
   };
-  using Choices = std::map<ChannelId, Choice>;
+  struct Setup {
+    std::map<ChannelId, Choice> choices = {};
+    Strategy strategy = Strategy::kSingle;
+  };
 
-  std::vector<CHANNELINFO> RowsWith(const Choices& choices) const;
+  std::vector<CHANNELINFO> RowsWith(const Setup& setup) const;
   /// Those that have a role and are not there.
   std::vector<CHANNELINFO> MissingRows() const;
   void LoadChannel(ChannelId id, int role, int method);
@@ -149,9 +154,8 @@ class ChannelSetup {
   std::vector<CHANNELINFO> sensors_;
   /// Of all sensors that have been there.
   std::map<ChannelId, QString> names_;
-  Choices working_;
-  Choices applied_;
-  Strategy strategy_ = Strategy::kSingle;
+  Setup working_;
+  Setup applied_;
 };
 
 }  // namespace qelora::shaker

@@ -47,6 +47,9 @@ TEST_F(Channels, SeveralControlChannelsGetACommonRowUnlessTheStrategyTakesOne) {
   setup_.SetStrategy(Strategy::kSingle);
   EXPECT_THAT(RolesOf(setup_.WorkingRows()), ElementsAre(kOff, kControl, kMeasuring));
   setup_.Revert();
+  EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kOff, kControl, kControl, kCommonControl));
+  setup_.SetStrategy(Strategy::kSingle);
+  setup_.Apply();
   EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kOff, kControl, kMeasuring));
 }
 
@@ -70,7 +73,7 @@ TEST_F(Channels, AMissingControlChannelIsNamedUntilItComesOrIsGivenUp) {
   setup_.SetSensors({{.id = 10}, {.id = 11}});
   setup_.Load(std::vector<Stored>{{10, 3}, {12, 3}, {kHighSerial, 3}});
   EXPECT_EQ(setup_.MissingControls(), QStringList()) << "one is enough";
-  setup_.SetStrategy(Strategy::kMean);
+  setup_.LoadStrategy(1);
   EXPECT_EQ(setup_.MissingControls(), (QStringList{"3 прибора № 40000", "Стол"}));
   setup_.SetSensors(sensors_);
   EXPECT_EQ(setup_.MissingControls().size(), 1);
