@@ -1,5 +1,7 @@
 #include "generators/common/control/templates.h"
 
+#include <QFile>
+
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
 
@@ -10,8 +12,10 @@ QString TemplatePath(const QString& name) {
 }
 
 bool CopyTemplate(const QString& name) {
+  const QString own = pathctl::ConfigPath(name);
+  if (QFile::exists(own)) return true;
   const std::optional<QByteArray> bytes = platform::ReadWholeFile(TemplatePath(name));
-  return bytes && platform::ReplaceFile(pathctl::ConfigPath(name), *bytes);
+  return bytes && platform::ReplaceFile(own, *bytes);
 }
 
 bool IsExampleRun() {

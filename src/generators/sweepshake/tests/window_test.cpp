@@ -180,6 +180,13 @@ TEST_F(SweepWindow, TheDialogsMakeAProjectThatTheNextRunFindsAgain) {
   EXPECT_EQ(window_->ResultRows().back().role, shaker::Role::kCommonControl);
 }
 
+TEST_F(SweepWindow, WithoutItsSettingsItCopiesOnlyTheExamplesThatAreMissing) {
+  const QString edited = test::WriteFile(pathctl::ConfigPath("example_SWP_1.kwp"), "the user's work");
+  OpenBare({});
+  EXPECT_EQ(test::ReadFile(edited), "the user's work");
+  EXPECT_TRUE(QFile::exists(pathctl::ConfigPath("example_SWP_2.kwp")));
+}
+
 TEST_F(SweepWindow, AProjectWhoseNameHasADotIsNotReplacedUnasked) {
   OpenBare({});
   const QString path = test::WriteFile(test::ScratchPath("пила 0.5g.kwp"), "earlier");
