@@ -102,7 +102,8 @@ void CRSXSchedule::OnCellEdited(int row, int column) {
   const double share =
       column == kPercent ? std::clamp(typed / 100, 0.0, 1.0) : LevelShare(std::max(-std::abs(typed), kLeastLevelDb));
   table_->SetText(row, kPercent, TenthsText(100 * share));
-  table_->SetText(row, kDecibels, TenthsText(LevelDecibels(share)));
+  // Of the level that will run, which is a whole number of tenths of a percent.
+  table_->SetText(row, kDecibels, TenthsText(LevelDecibels(table_->Number(row, kPercent) / 100)));
 }
 
 void CRSXSchedule::UpdateTotals() {

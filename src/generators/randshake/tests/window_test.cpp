@@ -115,6 +115,8 @@ TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
   TypeRow("stages", 1, 3, {"3600", "50"});
   TypeRow("stages", 3, 3, {"30.5", "120", "20"});
   Choose("stages", 3, 6, "резко");
+  TypeRow("stages", 4, 5, {"-57"});
+  EXPECT_EQ(table.Text(4, 5), "-60.0") << "of the 0.1 % that will run";
   table.selectRow(0);
   Press("delete_stage");
   EXPECT_EQ((QStringList{table.Text(0, 5), table.Text(2, 1), table.Text(2, 2), table.Text(2, 4)}),
