@@ -211,10 +211,9 @@ void CRSXEditor::BuildPreview() {
   chart_->SetTypeXAxis(is_logarithmic);
   chart_->SetTypeYAxis(is_logarithmic);
   if (preview.highest > 0) {
-    const double span = preview.highest - preview.lowest;
-    chart_->SetMathly(is_logarithmic ? std::log10(preview.lowest) - 0.3 : preview.lowest - 0.1 * span);
-    chart_->SetMathdy(is_logarithmic ? std::log10(preview.highest / preview.lowest) + 0.6
-                                     : preview.highest + 0.2 * span);
+    const double margin = std::max(0.1 * (preview.highest - preview.lowest), 0.01 * preview.highest);
+    is_logarithmic ? chart_->ShowY(preview.lowest / 2, preview.highest * 2)
+                   : chart_->ShowY(preview.lowest - margin, preview.highest + margin);
   }
   DrawTarget(*chart_, 0, preview.curves.density);
   DrawTolerances(*chart_, 1, preview.curves.upper, preview.curves.lower);

@@ -103,6 +103,14 @@ TEST_F(RandomWindow, TheProfileEditorStoresOnlyWhatIsValidAndApplied) {
   EXPECT_TRUE(Saved().profile == expected);
 }
 
+TEST(RandomEditor, ShowsNarrowTolerancesOverMostOfItsChart) {
+  RandomProfile profile{.points = {{20, 10, 0.1, -0.1}, {200, 10, 0.1, -0.1}}};
+  const shaker::SHAKERINFO shaker;
+  CRSXEditor editor(profile, shaker, nullptr);
+  const auto [from, to] = editor.findChild<glchart::CGlchartCtrl*>()->ShownY();
+  EXPECT_THAT((std::array{from, to}), ElementsAre(testing::DoubleNear(9.7, 0.1), testing::DoubleNear(10.3, 0.1)));
+}
+
 TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
   Open();
   Press("schedule");
