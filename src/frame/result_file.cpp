@@ -1,23 +1,38 @@
 #include "frame/result_file.h"
 
-#include <QFileDialog>
 #include <QRegularExpression>
 #include <memory>
 
+#include "frame/completing_dialog.h"
 #include "server/pathctl/pathctl.h"
 
 namespace qelora::frame {
 namespace {
 
+const QRegularExpression& OfferedEnding() {
+  static const QRegularExpression ending(R"(\*(\.\w+))");
+  return ending;
+}
+
+/// The name with one of the endings that the dialog offers. Among "Все файлы" it may have any other.
+QString WithEnding(const QFileDialog& dialog, const QString& name) {
+  if (!OfferedEnding().match(dialog.selectedNameFilter()).hasMatch()) return name;
+  auto offered = OfferedEnding().globalMatch(dialog.nameFilters().join(' '));
+  while (offered.hasNext()) {
+    if (name.endsWith(offered.next().captured(1), Qt::CaseInsensitive)) return name;
+  }
+  return name + '.' + dialog.defaultSuffix();
+}
+
 std::unique_ptr<QFileDialog> NewDialog(QWidget* parent, const ResultDialog& options) {
   using pathctl::CPathctlCtrl;
   const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirResult);
-  auto dialog = std::make_unique<QFileDialog>(parent, options.title, folder, options.filter);
+  auto dialog = std::make_unique<CompletingDialog>(parent, options.title, folder, options.filter);
+  dialog->SetCompletion([dialog = dialog.get()](const QString& typed) { return WithEnding(*dialog, typed); });
   dialog->setAcceptMode(QFileDialog::AcceptSave);
   dialog->setDefaultSuffix(options.extension);
   QObject::connect(dialog.get(), &QFileDialog::filterSelected, [dialog = dialog.get()](const QString& filter) {
-    static const QRegularExpression extension(R"(\*(\.\w+))");
-    if (const auto match = extension.match(filter); match.hasMatch()) dialog->setDefaultSuffix(match.captured(1));
+    if (const auto match = OfferedEnding().match(filter); match.hasMatch()) dialog->setDefaultSuffix(match.captured(1));
   });
   const QString numbered_extension = options.numbers_any_extension ? QString() : options.extension;
   QString name = CPathctlCtrl::GetNextFileInDir(folder, options.prefix, numbered_extension);

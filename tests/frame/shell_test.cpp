@@ -439,6 +439,8 @@ TEST(ResultDialog, ProposesTheNextFreeNameAndAddsTheExtension) {
   EXPECT_EQ(path, folder + "meter_8.dtu");
   ChooseFile(ask, "опыт");
   EXPECT_EQ(path, folder + "опыт.dtu");
+  ChooseFile(ask, "Стенд 2.5");
+  EXPECT_EQ(path, folder + "Стенд 2.5.dtu");
   EXPECT_TRUE(InModalDialog(ask, [](QWidget&) {}));
   EXPECT_EQ(path, std::nullopt);
 

@@ -1,7 +1,6 @@
 #include <QAction>
-#include <QFileDialog>
-#include <QLineEdit>
 
+#include "frame/completing_dialog.h"
 #include "generators/common/control/templates.h"
 #include "generators/common/main_window.h"
 #include "generators/common/window_settings.h"
@@ -10,32 +9,21 @@
 namespace qelora::shaker {
 namespace {
 
-/// Adds the ending itself, since the default suffix leaves a name with a dot as it is: the question before overwriting
-/// must be about the file that will be written.
-class ProjectDialog : public QFileDialog {
- public:
-  using QFileDialog::QFileDialog;
-
- protected:
-  void accept() override {
-    const QString ending = '.' + defaultSuffix();
-    auto* name = findChild<QLineEdit*>("fileNameEdit");
-    const bool is_whole = name->text().endsWith(ending) || QFileInfo(selectedFiles().value(0)).isDir();
-    if (acceptMode() == AcceptSave && !is_whole) name->setText(name->text() + ending);
-    QFileDialog::accept();
-  }
-};
+QString WithEnding(const QString& name, const ProjectFiles& files) {
+  return name.endsWith(files.extension) ? name : name + files.extension;
+}
 
 /// It hands the path to `use`, unless the user cancels.
 void OpenProjectDialog(MainWindow* window, const ProjectFiles& files, QFileDialog::AcceptMode mode,
                        void (MainWindow::*use)(const QString&)) {
   const bool opens = mode == QFileDialog::AcceptOpen;
-  auto* dialog =
-      new ProjectDialog(window, opens ? files.open_title : files.save_title, pathctl::ConfigPath({}), files.filter);
+  auto* dialog = new frame::CompletingDialog(window, opens ? files.open_title : files.save_title,
+                                             pathctl::ConfigPath({}), files.filter);
   dialog->setAttribute(Qt::WA_DeleteOnClose);
   dialog->setAcceptMode(mode);
   dialog->setFileMode(opens ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
   dialog->setDefaultSuffix(files.extension);
+  dialog->SetCompletion([&files](const QString& typed) { return WithEnding(typed, files); });
   QObject::connect(dialog, &QFileDialog::fileSelected, window, use);
   dialog->open();
 }
@@ -63,8 +51,7 @@ void MainWindow::OpenProject(const QString& path) {
 }
 
 void MainWindow::SaveProjectAs(const QString& name) {
-  const QString& extension = program_.projects.extension;
-  const QString path = name.endsWith(extension) ? name : name + extension;
+  const QString path = WithEnding(name, program_.projects);
   if (!WriteProject(path)) return;
   SetProject(path);
   if (HasTestResults() && HasTestedProfile()) test_.facts.project = path;
