@@ -18,6 +18,7 @@
 #include "frame/message_box.h"
 #include "generators/common/control/templates.h"
 #include "platform/numbers.h"
+#include "platform/save_failure.h"
 #include "server/pathctl/suite_files.h"
 
 namespace qelora::shakerprofile {
@@ -224,7 +225,7 @@ void CShakerprofileDlg::ChooseOrientation(int row) {
 }
 
 void CShakerprofileDlg::ReportFailedSave(const QString& path) {
-  frame::NewMessageBox(QMessageBox::Critical, this, "Ошибка! Невозможно открыть файл для записи " + path)->open();
+  frame::NewMessageBox(QMessageBox::Critical, this, platform::SaveFailure(path))->open();
 }
 
 }  // namespace qelora::shakerprofile
