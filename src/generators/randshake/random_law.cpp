@@ -60,6 +60,7 @@ RandomLaw::RandomLaw(const shaker::LawContext& context, const RandomSetup& setup
 
 void RandomLaw::Cycle() {
   if (is_refused_) WriteSecond();
+  if (!IsRunning()) return;
   const std::optional<double> now_s = meter_.DataTime();
   if (!now_s || *now_s < due_s_ || !IsReadyToDrive(*now_s)) return;
   const double end_s = due_s_.value_or(*now_s);
