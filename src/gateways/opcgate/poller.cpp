@@ -27,7 +27,22 @@ constexpr int kReplyFrameBytes = 5;
 constexpr int kRegistersOfACheck = 4;
 constexpr int kBitsOfACheck = 9;
 
+std::mutex all_mutex;
+/// In the order in which their nodes were added.
+std::vector<const Poller*> all;
+
 }  // namespace
+
+Poller::Poller(const NodeSettings& node, ua::AddressSpace& space) : node_(node), space_(space) {
+  const std::lock_guard lock(all_mutex);
+  all.push_back(this);
+}
+
+Poller::~Poller() {
+  thread_ = {};
+  const std::lock_guard lock(all_mutex);
+  std::erase(all, this);
+}
 
 std::unique_ptr<Poller> Poller::Open(const NodeSettings& node, ua::AddressSpace& space, MissingPort missing_port) {
   if (node.speed <= 0) return nullptr;
@@ -66,7 +81,15 @@ void Poller::Work(const std::stop_token& stop, std::promise<void> tried) {
   }
 }
 
+bool Poller::IsFirstAtPort() const {
+  const std::lock_guard lock(all_mutex);
+  const auto first = std::ranges::find_if(
+      all, [this](const Poller* each) { return each->node_.port.compare(node_.port, Qt::CaseInsensitive) == 0; });
+  return *first == this;
+}
+
 std::unique_ptr<platform::SerialLine> Poller::OpenLine(const std::stop_token& stop) const {
+  if (!IsFirstAtPort()) return nullptr;
   const std::vector<platform::SerialPort> ports = platform::ListSerialPorts();
   const auto port =
       std::ranges::find(ports, node_.port.toUpper(), [](const auto& each) { return each.name.toUpper(); });

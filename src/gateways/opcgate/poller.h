@@ -22,6 +22,7 @@ class Poller {
  public:
   /// Null when the port cannot be opened and set up, unless it is awaited.
   static std::unique_ptr<Poller> Open(const NodeSettings& node, ua::AddressSpace& space, MissingPort missing_port);
+  ~Poller();
 
   /// False while the port is awaited.
   bool HasPort() const { return has_port_; }
@@ -32,10 +33,12 @@ class Poller {
  private:
   using Groups = std::shared_ptr<const std::vector<ReadGroup>>;
 
-  Poller(const NodeSettings& node, ua::AddressSpace& space) : node_(node), space_(space) {}
+  Poller(const NodeSettings& node, ua::AddressSpace& space);
 
   void Work(const std::stop_token& stop, std::promise<void> tried);
   std::unique_ptr<platform::SerialLine> OpenLine(const std::stop_token& stop) const;
+  /// Whether it may have its port: of several nodes with the same one that is the first.
+  bool IsFirstAtPort() const;
   Groups PresentGroups() const;
   void Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop);
   formats::ModbusTransfer Read(platform::SerialLine& line, const ReadGroup& group, const std::stop_token& stop);

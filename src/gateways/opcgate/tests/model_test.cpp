@@ -284,6 +284,19 @@ TEST_F(Model, ANodeWhosePortIsMissingStaysAndIsConnectedWhenThePortComes) {
   EXPECT_FALSE(model_.Find("Цех.port")->AwaitsPort());
 }
 
+TEST_F(Model, APortThatComesServesTheFirstOfItsNodes) {
+  const test::SerialPeer other_port("COM9");
+  const NodeSettings node{.protocol = Protocol::kRtu, .port = "COM3", .speed = 19200, .slave = 1};
+  for (const char* name : {"a", "b", "c", "d", "e", "f"}) {
+    EXPECT_EQ(model_.AddNode("", name, node, MissingPort::kIsAwaited), Result::kDone);
+  }
+  const Slave slave;
+  for (const char* first : {"a", "b"}) {
+    EXPECT_TRUE(test::WaitFor([&] { return !model_.Find(first)->AwaitsPort(); })) << first;
+    model_.DeleteItem(first);
+  }
+}
+
 TEST_F(Model, ALoadGoesOnPastWhatFailsAndEndsAtAStrayEnd) {
   const std::set<Result> failures = ReadConfiguration(AsFile(R"(<node name="Tcp" protocol="2" ip="127.0.0.1">
 <node name="Tcp.Inner" protocol="3">
