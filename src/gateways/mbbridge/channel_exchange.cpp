@@ -56,8 +56,14 @@ void SampleRing::Take(SampleBatch& batch) {
   batch.reads.clear();
   batch.mark.reset();
   const std::lock_guard lock(mutex_);
+  if (is_held_) return;
   std::swap(batch, unread_);
   is_overrun_ = batch.lost != 0;
+}
+
+void SampleRing::Hold(bool is_held) {
+  const std::lock_guard lock(mutex_);
+  is_held_ = is_held;
 }
 
 void ChannelExchange::SetLive(std::vector<LiveChannel> channels) {

@@ -62,6 +62,8 @@ class SampleRing {
   void Mark(std::uint32_t time_s, bool is_of_block);
   /// Replaces the batch, and keeps its memory for the next.
   void Take(SampleBatch& batch);
+  /// While it is held there is nothing to take: the samples may be another sensor's.
+  void Hold(bool is_held);
 
  private:
   const std::size_t most_samples_;
@@ -70,6 +72,7 @@ class SampleRing {
   std::uint32_t last_mark_ = 0;
   bool is_second_known_ = false;  ///< Of the sample before the next.
   bool is_overrun_ = false;
+  bool is_held_ = false;
 };
 
 struct LiveChannel {

@@ -44,6 +44,7 @@ struct SensorTransfer : formats::ModbusTransfer {
   bool is_sent = false;                  ///< Else a sensor has lost no samples by it.
   bool is_patient = false;               ///< A serial board waits longer for the reply.
   bool reads_events = false;             ///< Its node is asked for nothing else.
+  bool recognises = false;               ///< It reads a known channel again, to see whether the sensor is the same.
   std::vector<TakenSamples> taken = {};  ///< Noticed during this transfer, each by one lost reply.
 };
 

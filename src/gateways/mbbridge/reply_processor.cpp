@@ -45,6 +45,12 @@ std::optional<SensorTransfer> NextHeader(const SensorTransfer& reply, StructureH
   return next;
 }
 
+formats::ChannelStructure ChannelIn(QByteArrayView data) {
+  // Behind a short structure stand the bytes of the next.
+  const auto header = platform::FromBytes<StructureHeader>(data);
+  return platform::FromBytes<formats::ChannelStructure>(data.first(std::min<qsizetype>(header.size, data.size())));
+}
+
 SensorRecord* FindPolled(Sensor& sensor, int start_register) {
   const auto channel = std::ranges::find(sensor.channels, start_register, &SensorRecord::DataAddress);
   return channel == sensor.channels.end() ? nullptr : &*channel;
@@ -79,8 +85,12 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
   }
 
   Sensor* const sensor = sensors_.Find(address);
-  if (sensor && is_poll) TakeSamples(*sensor, reply);
+  if (sensor && is_poll) return TakeSamples(*sensor, reply);
   if (!sensor || !is_walk) return std::nullopt;
+  if (reply.recognises) {
+    const bool is_same = sensor->channels.empty() || sensors_.Recognise(*sensor, ChannelIn(reply.Data()), clock_.Now());
+    return is_same ? std::nullopt : sensors_.Probe(address);
+  }
   sensor->lost_replies = 0;
   return IsHeaderRead(reply) ? TakeHeader(*sensor, reply) : TakeStructure(*sensor, reply);
 }
@@ -117,7 +127,7 @@ std::optional<SensorTransfer> ReplyProcessor::TakeLoss(Sensor& sensor, const Sen
     // Else checks pile up before a sensor that is held up.
     if (may_still_come && (sensor.channels.size() > 1 || !lost.is_sent)) sensor.next_poll = lost.asked + kLatestReply;
   }
-  if (lost.function != ModbusFunction::kReadHoldingRegisters || IsProbe(lost)) return std::nullopt;
+  if (lost.function != ModbusFunction::kReadHoldingRegisters || IsProbe(lost) || lost.recognises) return std::nullopt;
   sensor.lost_step = lost.base_register;
   if (++sensor.lost_replies > kMostRepetitions) return std::nullopt;
   return StructureRead(lost.node, lost.base_register, lost.register_count);
@@ -147,10 +157,7 @@ std::optional<SensorTransfer> ReplyProcessor::TakeStructure(Sensor& sensor, cons
   const auto header = platform::FromBytes<StructureHeader>(data);
   switch (header.type) {
     case formats::kChannelStructure: {
-      // Behind a short structure stand the bytes of the next.
-      const auto image =
-          platform::FromBytes<formats::ChannelStructure>(data.first(std::min<qsizetype>(header.size, data.size())));
-      if (!sensors_.AddChannel(sensor, reply.base_register, image, clock_.Now())) return std::nullopt;
+      if (!sensors_.AddChannel(sensor, reply.base_register, ChannelIn(data), clock_.Now())) return std::nullopt;
       break;
     }
     case formats::kIdentityStructure:
@@ -183,10 +190,10 @@ void ReplyProcessor::BeginEvents(Sensor& sensor) {
   NoteEventsDropped(sensor, !has_entry);
 }
 
-void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
+std::optional<SensorTransfer> ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
   SensorRecord* const channel = FindPolled(sensor, reply.start_register);
-  if (!channel) return;
-  sensor.last_data = clock_.Now();
+  if (!channel) return std::nullopt;
+  const std::optional<SensorTransfer> question = SensorTable::NoteData(sensor, clock_.Now());
   sensor.needs_patience = reply.is_patient;
   sensor.next_patience = {};
   const QByteArrayView data = reply.Data();
@@ -196,12 +203,12 @@ void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
   channel->format = reply.sample_format;
   if (reply.sample_format == formats::ModbusSamples::kIntegers) {
     channel->mode = SampleMode::kBlock;
-    if (data.size() < kBlockHeaderBytes) return;
+    if (data.size() < kBlockHeaderBytes) return question;
     const auto mark = platform::FromBytes<std::uint32_t>(data);
     channel->ring->Mark(mark, true);
     // A block ends where the next mark belongs, whatever waits behind it.
     sensors_.AppendIntegers(sensor, *channel, data.sliced(kBlockHeaderBytes), mark == 0 ? kind : kPart, reply.asked);
-    return;
+    return question;
   }
   std::array<float, formats::ModbusTransfer::kMostRegisters / 2> samples;
   const std::size_t count = data.size() / sizeof(float);
@@ -212,6 +219,7 @@ void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
   const bool is_value = count > 0 && channel->mode == SampleMode::kSingleValue;
   sensors_.AppendSamples(sensor, *channel, std::span(samples).first(is_value ? 1 : count), is_value ? kValue : kind,
                          reply.asked);
+  return question;
 }
 
 void ReplyProcessor::TakeEvents(Sensor& sensor, QByteArrayView data) {
@@ -239,7 +247,7 @@ QByteArrayView ReplyProcessor::ProcessStream(int interface, QByteArrayView bytes
     const auto frame = platform::FromBytes<StreamFrame>(bytes);
     Sensor* const sensor = frame.is_valid ? sensors_.Find({interface, frame.node}) : nullptr;
     if (!sensor || sensor->channels.empty()) continue;
-    sensor->last_data = now;
+    if (const auto question = SensorTable::NoteData(*sensor, now)) interfaces_[interface].EnqueueRequest(*question);
     const SensorRecord& channel = sensor->channels.front();
     if (!channel.IsUsable()) continue;
 

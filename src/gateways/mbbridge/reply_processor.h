@@ -31,7 +31,8 @@ class ReplyProcessor {
   std::optional<SensorTransfer> TakeStructure(Sensor& sensor, const SensorTransfer& reply);
   std::optional<SensorTransfer> CorrectClock(const SensorTransfer& reply) const;
   void BeginEvents(Sensor& sensor);
-  void TakeSamples(Sensor& sensor, const SensorTransfer& reply);
+  /// Returns a question that must be answered before the samples count.
+  std::optional<SensorTransfer> TakeSamples(Sensor& sensor, const SensorTransfer& reply);
   void TakeEvents(Sensor& sensor, QByteArrayView data);
   void NoteEventsDropped(Sensor& sensor, bool dropped) const;
 

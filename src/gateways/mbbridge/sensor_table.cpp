@@ -16,6 +16,9 @@ constexpr std::chrono::seconds kLongestSilence{20};
 constexpr std::chrono::seconds kLongestCheckPeriod{2};
 /// A sensor that is silent for so long may only answer too late.
 constexpr std::chrono::seconds kPatiencePeriod{1};
+/// Nobody exchanges a sensor for another in less.
+constexpr std::chrono::seconds kShortestExchange{2};
+constexpr std::chrono::milliseconds kQuestionPeriod{300};
 /// After a read of events that brought none.
 constexpr std::chrono::milliseconds kEventReadPause{20};
 /// A value and the rate, or a value alone.
@@ -110,8 +113,37 @@ bool SensorTable::AddChannel(Sensor& sensor, int base_register, const formats::C
   for (const auto& [address, each] : sensors_) count += each.channels.size();
   if (count >= kMostChannels) return false;
   sensor.channels.push_back({image, base_register});
-  sensor.last_data = now;
+  sensor.last_data = sensor.last_known = now;
   ShowChannels();
+  return true;
+}
+
+std::optional<SensorTransfer> SensorTable::NoteData(Sensor& sensor, Time now) {
+  sensor.last_data = now;
+  if (now - sensor.last_known <= kShortestExchange) {
+    sensor.last_known = now;
+    return std::nullopt;
+  }
+  for (const SensorRecord& channel : sensor.channels) channel.ring->Hold(true);
+  if (now < sensor.next_question) return std::nullopt;
+  sensor.next_question = now + kQuestionPeriod;
+  SensorTransfer question =
+      StructureRead(sensor.address.node, sensor.channels.front().base_register, sizeof(formats::ChannelStructure) / 2);
+  question.recognises = true;
+  return question;
+}
+
+bool SensorTable::Recognise(Sensor& sensor, const formats::ChannelStructure& image, Time now) {
+  const InterfaceEntry& entry = interfaces_[sensor.address.interface];
+  const SensorRecord& known = sensor.channels.front();
+  if (RecordOf(entry, sensor.address.node, {image, known.base_register}) !=
+      RecordOf(entry, sensor.address.node, known)) {
+    log_.LostSensor(sensor.address, known.Name());
+    Drop(sensors_.find(sensor.address));
+    return false;
+  }
+  sensor.last_known = now;
+  for (const SensorRecord& channel : sensor.channels) channel.ring->Hold(false);
   return true;
 }
 

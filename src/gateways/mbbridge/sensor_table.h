@@ -42,6 +42,8 @@ struct Sensor {
   std::vector<SensorRecord> channels = {};
   std::optional<formats::SensorIdentity> identity = {};
   Time last_data = {};
+  Time last_known = {};         ///< When it last was certain to be the same sensor.
+  Time next_question = {};      ///< Whether it still is.
   Time next_poll = {};          ///< Of any channel: an earlier reply that does not say whose it is may still come.
   Time next_patience = {};      ///< See `MayBePatient`.
   bool needs_patience = false;  ///< It was silent, and answered when its reply was waited for longer.
@@ -81,6 +83,11 @@ class SensorTable {
   /// False when the table is full.
   bool AddChannel(Sensor& sensor, int base_register, const formats::ChannelStructure& image, Time now);
   void SetIdentity(Sensor& sensor, const formats::SensorIdentity& identity);
+  /// To be called when the sensor has given data. After a silence another one may have been put in its place: then its
+  /// samples are held, and this returns a question for its first channel.
+  static std::optional<SensorTransfer> NoteData(Sensor& sensor, Time now);
+  /// The answer to that. False, and the sensor is forgotten, when it is another one.
+  bool Recognise(Sensor& sensor, const formats::ChannelStructure& image, Time now);
   /// Takes the descriptions of the sensor's channels from its value area.
   void RefreshChannels(SensorAddress address, QByteArrayView values);
 

@@ -153,6 +153,35 @@ TEST_F(EngineParts, ASlowSensorIsLostOnlyWhenItMissesItsPolls) {
   }
 }
 
+TEST_F(EngineParts, ASensorThatWasExchangedIsNotTakenForTheFormerOne) {
+  simulator::SmartSensor former(SensorSpec(2), clock);
+  simulator::SmartSensorSpec other_spec = SensorSpec(2);
+  other_spec.channels[0].unit = "C";
+  simulator::SmartSensor other(other_spec, clock);
+  Walk(former, 2);
+  const auto answer_for = [&](simulator::SmartSensor& sensor, Time::duration duration) {
+    QStringList asked;
+    for (const Time end = clock.Now() + duration; clock.Now() < end; clock.Advance(10ms)) {
+      for (std::optional next = sensors.SchedulePoll(0, clock.Now()); next;
+           next = replies.ProcessSensorReply(0, Ask(sensor, *next))) {
+        asked << Summary(*next);
+      }
+    }
+    return asked;
+  };
+  answer_for(former, 1s);
+  clock.Advance(3s);
+  EXPECT_THAT(answer_for(former, 50ms), ElementsAre("2/4 4+2", "2/3 0+38"));
+  const auto ring = exchange.Live()->at(0).ring;
+  SampleBatch batch;
+  ring->Take(batch);
+  clock.Advance(3s);
+  answer_for(other, 50ms);
+  EXPECT_STREQ(exchange.Live()->at(0).record.unit, "C");
+  ring->Take(batch);
+  EXPECT_THAT(batch.samples, testing::IsEmpty());
+}
+
 TEST_F(EngineParts, SensorsThatFallSilentLeaveTheLineToTheOthers) {
   constexpr int kHealthy = 2, kLastSilent = 11;
   simulator::SmartSensor healthy(SensorSpec(kHealthy), clock);

@@ -26,6 +26,12 @@ constexpr int kMarkedRegisters = 114;
 constexpr double kStartS = 100;
 constexpr double kClockBehindS = 1.6;
 
+formats::ChannelStructure ImageAt(int base_register) {
+  formats::ChannelStructure image{.header = {.size = sizeof image, .type = formats::kChannelStructure}};
+  image.rate_hz = base_register == 0 || base_register == kMarkedRegisters ? kRateHz : kSlowRateHz;
+  return image;
+}
+
 struct Faults {
   std::chrono::milliseconds cut_for = {};
   /// So many of a hundred replies come up to 0.4 s late, twice, or with a wrong bit.
@@ -84,13 +90,17 @@ class FaultyLine : public drivers::SerialBoard {
   }
   int Below(int end) { return std::uniform_int_distribution(0, end - 1)(random_); }
 
+  static QByteArray Words(QByteArrayView bytes) {
+    QByteArray words;
+    for (qsizetype at = 0; at + 1 < bytes.size(); at += 2) words.append(bytes[at + 1]).append(bytes[at]);
+    return words;
+  }
+
   QByteArray ReadSamples(int node, int start_register, int most_bytes, Time time) {
     const double made_s = std::chrono::duration<double>(time - start_).count();
     std::int64_t& taken = taken_.try_emplace(node, -faults_.kept).first->second;
     QByteArray data;
-    const auto append_words = [&](QByteArrayView bytes) {
-      data.append(bytes[1]).append(bytes[0]).append(bytes[3]).append(bytes[2]);
-    };
+    const auto append_words = [&](QByteArrayView bytes) { data += Words(bytes); };
     const auto append = [&](double sample) { append_words(platform::BytesOf(static_cast<float>(sample))); };
     if (start_register == kMarkedRegisters + 4) {
       const auto second = [&] {
@@ -113,8 +123,8 @@ class FaultyLine : public drivers::SerialBoard {
 
   void Answer(QByteArrayView request, Time time) {
     const int bytes = 2 * static_cast<std::uint8_t>(request[5]);
-    const QByteArray data =
-        request[1] == 4 ? ReadSamples(request[0], request[3], bytes, time) : QByteArray(bytes, '\0');
+    const QByteArray data = request[1] == 4 ? ReadSamples(request[0], request[3], bytes, time)
+                                            : Words(platform::BytesOf(ImageAt(request[3]))).left(bytes);
     QByteArray reply = request.first(2).toByteArray() + static_cast<char>(data.size()) + data;
     if (request[3] == kMarkedRegisters + 4) reply[1] = kIntegersCode;
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
@@ -158,18 +168,17 @@ struct SensorOnLine : Tables {
     for (int node = 2; node < 2 + faults.sensors; ++node) {
       Sensor& sensor = sensors.BeginWalk({0, node});
       for (const int base : base_registers) {
-        formats::ChannelStructure image;
-        image.rate_hz = base == 0 || base == kMarkedRegisters ? kRateHz : kSlowRateHz;
-        sensors.AddChannel(sensor, base, image, start);
-        timelines.emplace_back(image.rate_hz, true);
+        sensors.AddChannel(sensor, base, ImageAt(base), start);
+        timelines.emplace_back(ImageAt(base).rate_hz, true);
       }
     }
     Outcome outcome{0, std::vector<std::map<std::int64_t, float>>(timelines.size())};
+    std::optional<SensorTransfer> question;
     for (Time next_push = start; clock.Now() < start + 60s;) {
-      if (std::optional poll = sensors.SchedulePoll(0, clock.Now())) {
+      if (std::optional poll = question ? question : sensors.SchedulePoll(0, clock.Now())) {
         line(*poll, {});
-        if (poll->status == formats::ModbusStatus::kGood) outcome.came += poll->data_length / 4;
-        replies.ProcessSensorReply(0, *poll);
+        if (poll->status == formats::ModbusStatus::kGood && !poll->recognises) outcome.came += poll->data_length / 4;
+        question = replies.ProcessSensorReply(0, *poll);
       } else {
         clock.Advance(std::min(sensors.NextPollTime(0), next_push) - clock.Now());
       }
@@ -229,7 +238,7 @@ INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                          testing::Values(Faults{100ms}, Faults{500ms}, Faults{8s}, Faults{15s}, Faults{0ms, 2},
                                          Faults{0ms, 0, 5}, Faults{0ms, 0, 0, 5}, Faults{3s, 1, 3, 3},
                                          Faults{0ms, 0, 0, 0, 15s}, Faults{0ms, 2, 0, 0, 0ms, 2},
-                                         Faults{8s, 0, 0, 0, 0ms, 1, true},
+                                         Faults{8008ms, 0, 0, 0, 0ms, 1, true},
                                          Faults{0ms, 1, 0, 1, 0ms, 1, false, 10'000}));
 
 TEST_F(SensorsOnLine, ThatMakeMoreThanItCarriesStillShowValues) {
