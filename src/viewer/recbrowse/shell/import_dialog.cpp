@@ -139,6 +139,9 @@ void CImportDlg::ConnectControls() {
     connect(edit, &QDateTimeEdit::dateTimeChanged, this, &CImportDlg::RecomputeDuration);
   }
   connect(duration_, &QDoubleSpinBox::valueChanged, this, &CImportDlg::RecomputeEnd);
+  // Ticked only once the entry ends, either box would be cleared again by the very click that was meant to tick it.
+  connect(duration_->findChild<QLineEdit*>(), &QLineEdit::textEdited, this, [this] { limit_->setChecked(true); });
+  connect(intervals_->lineEdit(), &QLineEdit::textEdited, this, &CImportDlg::AverageByInterval);
   connect(types_, &QComboBox::activated, this, [this] { average_->setChecked(true); });
   connect(intervals_, &QComboBox::activated, this, &CImportDlg::AverageByInterval);
   intervals_->installEventFilter(this);
@@ -250,9 +253,8 @@ bool CImportDlg::TakeTypedInterval() {
     if (!time_s) return false;
     if (intervals_->findData(*time_s) < 0) intervals_->addItem(text.trimmed().toLower(), *time_s);
     item = intervals_->findData(*time_s);
-    average_->setChecked(false);
-    if (*time_s > 0) AverageByInterval();
   }
+  if (intervals_->lineEdit()->isModified() && intervals_->itemData(item).toDouble() == 0) average_->setChecked(false);
   intervals_->setCurrentIndex(item);
   return true;
 }

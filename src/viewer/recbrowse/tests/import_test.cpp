@@ -105,6 +105,12 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
     test::Click(Control(dialog, "import"));
     EXPECT_TRUE(TakeMessage().startsWith("Выбрана слишком большая продолжительность."));
 
+    // A first digit ticks its box, so that nobody goes to click it.
+    QTest::keyClick(&Control(dialog, "duration"), Qt::Key_5);
+    EXPECT_TRUE(Control<QCheckBox>(dialog, "limit").isChecked());
+    QTest::keyClick(Control<QComboBox>(dialog, "interval").lineEdit(), Qt::Key_5);
+    EXPECT_TRUE(Control<QCheckBox>(dialog, "average").isChecked());
+
     Pick(dialog, "type", "Максимум");
     auto& start = Control<QTimeEdit>(dialog, "start_time");
     start.setTime(start.time().addSecs(-20));
