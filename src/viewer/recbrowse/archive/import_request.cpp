@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/numbers.h"
+
 namespace qelora::recbrowse {
 
 std::vector<AveragingInterval> StandardIntervals() {
@@ -12,12 +14,13 @@ std::vector<AveragingInterval> StandardIntervals() {
 }
 
 std::optional<double> ParseInterval(const QString& text) {
-  static const QRegularExpression kAmountAndUnit(R"(^(\d*\.?\d*)\s*(\S*))");
+  static const QRegularExpression kAmountAndUnit(R"(^([\d.,]*)\s*(\S*))");
   const auto match = kAmountAndUnit.match(text.trimmed().toLower());
   const std::vector<AveragingInterval> units = StandardIntervals();
   const auto unit = std::ranges::find(units, '1' + match.captured(2), &AveragingInterval::text);
-  if (unit == units.end()) return std::nullopt;
-  return std::round(match.captured(1).toDouble() * unit->time_s * 1e6) / 1e6;
+  const std::optional<double> amount = match.captured(1).isEmpty() ? 0 : platform::ParseNumber(match.captured(1));
+  if (unit == units.end() || !amount) return std::nullopt;
+  return std::round(*amount * unit->time_s * 1e6) / 1e6;
 }
 
 std::optional<int> ProposeInterval(std::span<const AveragingInterval> intervals, const SignalDescriptor& channel,

@@ -82,8 +82,9 @@ TEST(ArchiveRefinement, NarrowsWidensOrMoves) {
 }
 
 TEST(ArchiveRequest, TakesTypedIntervalsAndAtMostHalfAMillionPoints) {
-  const std::pair<const char*, std::optional<double>> typed[] = {
-      {"5мин", 300}, {" 1.5 С", 1.5}, {"2.5с", 2.5}, {"2 мс", 0.002}, {"1мс", 1e-3}, {"5 минут", {}}, {"5", {}}};
+  const std::pair<const char*, std::optional<double>> typed[] = {{"5мин", 300},   {" 1.5 С", 1.5}, {"2.5с", 2.5},
+                                                                 {"2 мс", 0.002}, {"1мс", 1e-3},   {"1,5 ч", 5400},
+                                                                 {"1,5.5 ч", {}}, {"5 минут", {}}, {"5", {}}};
   for (const auto& [text, time_s] : typed) EXPECT_EQ(ParseInterval(text), time_s) << text;
   EXPECT_EQ(ProposeInterval(StandardIntervals(), {.duration_s = 100, .frq_hz = 10}, 0), std::nullopt);
   EXPECT_EQ(ProposeInterval(StandardIntervals(), {.duration_s = 2e6}, 86400), std::nullopt);
