@@ -19,6 +19,7 @@ std::optional<int> NetworkDataModule::AddServer(const QString& text) {
 }
 
 void NetworkDataModule::RequestServerInfo(int server, ProgressCallback& callback) {
+  servers_.at(server).was_asked = true;
   BeginOperation(server, callback, [server](Conversation& conversation) { conversation.RequestServerInfo(server); });
 }
 

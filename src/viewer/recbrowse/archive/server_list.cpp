@@ -57,7 +57,7 @@ void SaveServerList(const std::vector<ArchiveServer>& servers) {
   const platform::RegistryKey key = ServerListKey();
   int count = 0;
   for (const ArchiveServer& server : servers) {
-    if (servers.size() > kMostUnproven && server.channels.empty()) continue;
+    if (servers.size() > kMostUnproven && server.was_asked && server.channels.empty()) continue;
     const QString number = QString::number(++count);
     key.Write("Name" + number, server.name);
     key.Write("IP" + number, platform::ToString(server.address));

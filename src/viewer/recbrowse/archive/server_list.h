@@ -20,6 +20,7 @@ struct ArchiveServer {
   in_addr address{};
   in_addr proxy{};
   std::vector<SignalDescriptor> channels = {};  ///< As last listed.
+  bool was_asked = false;                       ///< For its channels, since the program's start.
 };
 
 /// "10.0.0.5", or "10.0.0.5<10.0.0.1" for a server behind that proxy; ">" serves too. The text is also the name.
@@ -27,7 +28,7 @@ std::optional<ArchiveServer> ParseServer(const QString& text);
 
 std::vector<ArchiveServer> LoadServerList();
 
-/// Of more than ten servers only those that have listed channels are kept.
+/// Of more than ten servers, those that were asked for their channels and listed none are left out.
 void SaveServerList(const std::vector<ArchiveServer>& servers);
 
 }  // namespace qelora::recbrowse

@@ -50,9 +50,10 @@ TEST(ArchiveServers, AreKnownByAddressAndProxy) {
   for (const auto& [text, index] : cases) EXPECT_EQ(module.AddServer(text), index) << text;
 
   std::vector<ArchiveServer> servers(11, module.ListServers().at(1));
+  servers[4].was_asked = servers[7].was_asked = true;
   servers[4].channels.emplace_back();
   SaveServerList(servers);
-  ASSERT_EQ(LoadServerList().size(), 1);
+  ASSERT_EQ(LoadServerList().size(), 10) << "without the one that had nothing to list";
   EXPECT_EQ(platform::ToString(LoadServerList()[0].proxy), "10.0.0.1");
 }
 
