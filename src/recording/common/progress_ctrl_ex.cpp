@@ -69,7 +69,7 @@ void CProgressCtrlEx::showEvent(QShowEvent* event) {
 
 void CProgressCtrlEx::ShowInTray(TrayState state) {
   tray_state_ = state;
-  if (!isVisible() || !QSystemTrayIcon::isSystemTrayAvailable()) return;
+  if (tray_menu_.isEmpty() || !isVisible() || !QSystemTrayIcon::isSystemTrayAvailable()) return;
   tray_.setIcon(TrayPicture());
   tray_.show();
 }

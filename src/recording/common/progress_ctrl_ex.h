@@ -6,8 +6,8 @@
 
 namespace qelora::recording {
 
-/// A progress bar, 0 to 100 at first, with a line of text over it. Where the desktop has a tray, an icon there shows
-/// the progress too and offers the program's main buttons. `setRange(0, 0)` makes it a marquee that keeps its text.
+/// A progress bar, 0 to 100 at first, with a line of text over it. With tray buttons, an icon in the desktop's tray
+/// offers them and shows the progress too. `setRange(0, 0)` makes it a marquee that keeps its text.
 class CProgressCtrlEx : public QProgressBar {
   Q_OBJECT
 
