@@ -71,6 +71,10 @@ void CSigsweepDlg::done(int result) {
   QDialog::done(result);
 }
 
+void CSigsweepDlg::keyPressEvent(QKeyEvent* event) {
+  event->key() == Qt::Key_Escape ? event->ignore() : QDialog::keyPressEvent(event);
+}
+
 void CSigsweepDlg::closeEvent(QCloseEvent* event) {
   closed_from_outside_ = !event->spontaneous();
   QDialog::closeEvent(event);

@@ -25,6 +25,8 @@ class CSigsweepDlg : public QDialog {
   void done(int result) override;
 
  protected:
+  /// Escape ends neither a scan nor a client's connection.
+  void keyPressEvent(QKeyEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
 
  private:

@@ -43,8 +43,11 @@ TEST(Window, ScansTheFoldersOfAllSessionsAndClearsTheList) {
   CSigsweepDlg dialog;
   const auto& rows = Control<QTableWidget>(dialog, "folders");
 
+  dialog.show();
   Control(dialog, "scan").click();
   EXPECT_FALSE(Control(dialog, "clear").isEnabled());
+  QTest::keyClick(&dialog, Qt::Key_Escape);
+  EXPECT_TRUE(dialog.isVisible());
   ASSERT_TRUE(test::WaitFor([&] { return Control(dialog, "clear").isEnabled(); }));
   EXPECT_EQ(dialog.windowTitle(), "Сканер сигналов - Найдено 2 файлов в 2 директориях");
   EXPECT_TRUE(Control<QListWidget>(dialog, "log").item(1)->text().endsWith(" - Сканирование завершено"));
