@@ -90,9 +90,15 @@ void CWriterDlg::RebuildChannelList() {
 }
 
 std::vector<bool> CWriterDlg::CarryTicksOver(const std::vector<Channel>& channels) {
+  for (const Channel& channel : listed_) {
+    const bool is_on = list_->IsTicked(channel.index);
+    ticks_.push_back({channel.ref, is_on});
+    if (is_on) loaded_.ignored_channels.removeAll(channel.name);
+  }
   std::vector<bool> ticks;
-  for (const Channel& channel : channels) ticks.push_back(!channel.from_program);
-  for (const Channel& channel : listed_) ticks_.push_back({channel.ref, list_->IsTicked(channel.index)});
+  for (const Channel& channel : channels) {
+    ticks.push_back(!channel.from_program && !loaded_.ignored_channels.contains(channel.name));
+  }
   const auto ref_of = [&](int place) { return channels[place].ref; };
   const std::vector<dataport::Departure> departures = port().Departures();
   std::erase_if(ticks_, [&](const Tick& tick) {

@@ -78,6 +78,7 @@ void CWriterDlg::ApplyPanelBlock(const QByteArray& block) {
   if (!settings) return;
   // Rows that share a name may differ, and stay so unless the names have changed.
   if (settings->ignored_channels != list_->ClearedNames()) {
+    loaded_.ignored_channels = settings->ignored_channels;
     for (int row = 0; row < list_->rowCount(); ++row) {
       list_->SetTicked(row, !settings->ignored_channels.contains(list_->Name(row)));
     }

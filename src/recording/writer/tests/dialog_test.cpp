@@ -224,7 +224,7 @@ TEST_F(Window, TicksStayWithTheirChannelsWhenTheListChanges) {
   auto leaving = std::make_unique<test::Publisher>("leaving", 100);
   const test::Publisher staying("staying", 100);
   for (const char* name : {"leaving", "staying"}) client_.WaitForChannel(name);
-  Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
+  Open("<Duration>1000</Duration><IgnoredChannels><IgnoredChannel>late</IgnoredChannel></IgnoredChannels>", 1100ms);
   auto& list = Control<activex::TickList>("channels");
   for (int row = 0; row < 4; ++row) list.SetTicked(row, row > 0);
   const QString cleared = list.Name(0);
@@ -241,6 +241,9 @@ TEST_F(Window, TicksStayWithTheirChannelsWhenTheListChanges) {
   leaving = std::make_unique<test::Publisher>("leaving", 100);
   ASSERT_TRUE(WaitFor([&] { return is_listed("leaving"); }));
   EXPECT_EQ(list.ClearedNames(), QStringList(cleared)) << "its box is as it was";
+  const test::Publisher late("late", 100);
+  ASSERT_TRUE(WaitFor([&] { return is_listed("late"); }));
+  EXPECT_EQ(list.ClearedNames(), (QStringList{cleared, "late"})) << "as when the program last ended";
 }
 
 TEST_F(Window, ATwinThatComesBeforeItsChannelLeavesDoesNotGetItsTick) {
