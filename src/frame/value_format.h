@@ -5,6 +5,10 @@
 /// How many digits a read-out shows.
 namespace qelora::frame {
 
+/// For a value whose size only the user's sensor decides: a thousandth of a volt must not read 0.00, nor ten volts in
+/// millivolts 1e+004.
+inline constexpr char kAnySize[] = "%.6g";
+
 /// The cap on the digits of a meter's display, and on those of a chart's cursor read-out.
 inline constexpr int kMeterDigits = 8;
 inline constexpr int kChartDigits = 20;

@@ -13,7 +13,7 @@ QString PeakFrequencyText(double frequency_hz) {
 }
 
 QString LinearLevelFormat(const QString& unit) {
-  return "%.4g " + unit;
+  return frame::kAnySize + (' ' + unit);
 }
 
 QString LevelReadout(const QString& decibel_format, bool decibels, const QString& unit) {

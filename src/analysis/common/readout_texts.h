@@ -11,7 +11,7 @@ inline constexpr char kNothingToSaveText[] = "Записывать нечего:
 /// Such as "31.5 Гц".
 QString PeakFrequencyText(double frequency_hz);
 
-/// The end of a read-out format for a linear level, which may be far below 1: four digits and the unit.
+/// The end of a read-out format for a linear level, which may be far below 1 and far above: six digits and the unit.
 QString LinearLevelFormat(const QString& unit);
 /// A read-out format that ends with a level. `decibel_format` has it in decibels, still without the unit.
 QString LevelReadout(const QString& decibel_format, bool decibels, const QString& unit);

@@ -31,14 +31,6 @@ QString DelayReadout(const Description& measured) {
                            digits.decimals + 1);
 }
 
-/// A product needs twice the decimals of a channel.
-QString ProductFormat(const Description& measured) {
-  const frame::ChannelInfo& first = measured.channels[0];
-  frame::Digits digits = frame::DigitsFor(first.max_level + measured.shift, first.min_level, frame::kChartDigits);
-  digits.decimals = std::min(2 * digits.decimals + 1, frame::kChartDigits);
-  return digits.Conversion() + ' ' + measured.Unit();
-}
-
 }  // namespace
 
 CorrelationChart::CorrelationChart() {
@@ -113,7 +105,7 @@ void CorrelationChart::DescribeCurves(const Description& measured) {
   for (int curve = 0; curve < kCurves; ++curve) {
     SetInd(curve);
     SetValid(shown[curve]);
-    FormatY(kCurveLooks[curve].name + (' ' + ProductFormat(measured)));
+    FormatY(kCurveLooks[curve].name + (' ' + measured.LevelFormat()));
   }
 }
 

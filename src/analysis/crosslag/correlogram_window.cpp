@@ -67,7 +67,7 @@ void CorrelogramWindow::Retitle() {
   const auto& [first, second] = measured_.channels;
   setWindowTitle((IsFlat() ? "Коррелограмма - " : "3D-коррелограмма - ") + first.Title() + " * " + second.Title());
   const QString delay = measured_.settings.distance ? "Дистанция %7.2fм" : "Задержка %7.2fмс";
-  view().SetReadoutFormat(delay + "  Время %5.0f с  Уровень %7.2f " + measured_.Unit());
+  view().SetReadoutFormat(delay + "  Время %5.0f с  Уровень " + measured_.LevelFormat());
 }
 
 void CorrelogramWindow::TakeAxisFromMainChart() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "analysis/common/options.h"
+#include "frame/value_format.h"
 
 namespace qelora::crosslag {
 
@@ -15,6 +16,13 @@ analysis::Range Description::Axis() const {
   // A source that moves by some way changes the difference of its two paths by twice as much.
   const double half = longest_delay_s * (settings.distance ? settings.sound_speed / 2 : 1000);
   return {(settings.distance ? settings.zero_offset_m : 0) - half, 2 * half};
+}
+
+QString Description::LevelFormat() const {
+  frame::Digits digits = frame::DigitsFor(channels[0].max_level + shift, channels[0].min_level, frame::kChartDigits);
+  // A product needs twice the decimals of a channel.
+  digits.decimals = std::min(2 * digits.decimals + 1, frame::kChartDigits);
+  return digits.Conversion() + ' ' + Unit();
 }
 
 CorrelationPlan Description::Plan() const {

@@ -23,6 +23,8 @@ struct Description {
   analysis::Range Axis() const;
   /// Such as "мВ*мВ".
   QString Unit() const { return channels[0].unit + '*' + channels[1].unit; }
+  /// Of a read-out, with the unit.
+  QString LevelFormat() const;
   CorrelationPlan Plan() const;
 
   bool HasSameChannels(const Description& other) const;

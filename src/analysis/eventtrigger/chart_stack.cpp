@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <cmath>
 
+#include "analysis/common/readout_texts.h"
 #include "frame/controls.h"
 #include "platform/format_literal.h"
 #include "platform/ole_date.h"
@@ -30,7 +31,8 @@ void SetReadouts(CGlchartCtrl& chart, const QString& name, const QString& unit) 
   const QStringList kinds = chart.Number() == 1 ? QStringList{""} : QStringList{" min", " max"};
   for (int curve = 0; curve < kinds.size(); ++curve) {
     chart.SetInd(curve);
-    chart.FormatY(platform::AsLiteral(name) + kinds[curve] + " = %.4f " + platform::AsLiteral(unit));
+    chart.FormatY(platform::AsLiteral(name) + kinds[curve] + " = " +
+                  analysis::LinearLevelFormat(platform::AsLiteral(unit)));
   }
 }
 

@@ -5,6 +5,7 @@
 #include <QMouseEvent>
 
 #include "frame/controls.h"
+#include "frame/value_format.h"
 #include "platform/numbers.h"
 
 namespace qelora::histview {
@@ -29,6 +30,10 @@ constexpr struct {
     {"энтропия", "Энтропия\nH = -sum[1..N](p(i)*ln(p(i)))"},
     {"энтр.коэф.кач.", "Энтропийный коэффициент качества\nKH = e^H/sqrt(2*pi*e*D)"},
 };
+
+/// From the one to the other the figures are ratios; the others have the channel's unit.
+constexpr int kAsymmetryRow = 3;
+constexpr int kPeakFactorRow = 5;
 
 }  // namespace
 
@@ -60,7 +65,10 @@ void FiguresPanel::Show(const Distribution& result) {
   int row = 0;
   const auto show = [&](const QString& text) { table_->SetText(row++, 1, text); };
   const auto number = [](double value) { return platform::FormatNumber(u"%7.2f", value); };
-  for (const double figure : result.Figures()) show(number(figure));
+  for (const double figure : result.Figures()) {
+    const bool is_ratio = row >= kAsymmetryRow && row <= kPeakFactorRow;
+    show(is_ratio ? number(figure) : platform::FormatNumber(QString(frame::kAnySize), figure));
+  }
   for (int curve = 0; curve < kCurveCount; ++curve) {
     show(result.curves[curve].empty() ? " " : number(result.comparisons.deviations_per_cent[curve]) + '%');
   }

@@ -6,6 +6,7 @@
 #include "analysis/windows/chart_setup.h"
 #include "dsp/statistics.h"
 #include "frame/controls.h"
+#include "frame/value_format.h"
 #include "platform/format_literal.h"
 
 namespace qelora::histview {
@@ -53,7 +54,8 @@ void HistogramChart::SetUp(const Distribution& result, const Settings& settings,
   }
   SetInd(0);
   FormatY(platform::AsLiteral(channel.name) + kValueFormat);
-  FormatX(settings.by_voltage ? "столбец %7.2f" + channel.unit : QString("Текущие настройки АЦП %7.2f ") + kBitUnit);
+  FormatX(settings.by_voltage ? QString("столбец ") + frame::kAnySize + channel.unit
+                              : QString("Текущие настройки АЦП %7.2f ") + kBitUnit);
   SetPx(Size() / 2);
 }
 

@@ -12,6 +12,7 @@
 #include "analysis/common/parameter_controls.h"
 #include "frame/controls.h"
 #include "frame/dialog_buttons.h"
+#include "frame/value_format.h"
 #include "platform/numbers.h"
 
 namespace qelora::histview {
@@ -56,7 +57,7 @@ QStringList OfferedSteps(const frame::ChannelInfo& channel, bool by_voltage) {
   const double bits = std::log2(2 * std::min(ratio, std::ldexp(1, kMostBits))) - kSlackBits;
   QStringList steps;
   for (int column_bits = kFewestColumnBits; column_bits < bits; ++column_bits) {
-    steps << (by_voltage ? FormatNumber(u"%5.4f", std::ldexp(2 * channel.max_level, -column_bits))
+    steps << (by_voltage ? FormatNumber(QString(frame::kAnySize), std::ldexp(2 * channel.max_level, -column_bits))
                          : FormatNumber(u"%2.0f", bits - column_bits));
   }
   return steps;
@@ -152,7 +153,7 @@ void ParametersDialog::ShowChannel(float step) {
   step_caption_->setText("Шаг (ширина столбца), " + (edited_.by_voltage ? channel.unit : kBitUnit));
   step_->clear();
   step_->addItems(OfferedSteps(channel, edited_.by_voltage));
-  step_->setEditText(FormatNumber(u"%5.4f", step));
+  step_->setEditText(FormatNumber(QString(frame::kAnySize), step));
 }
 
 void ParametersDialog::ShowIntervals(float interval_s) {

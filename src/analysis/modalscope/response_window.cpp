@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 
 #include "analysis/windows/chart_setup.h"
+#include "frame/value_format.h"
 
 namespace qelora::modalscope {
 namespace {
@@ -25,7 +26,7 @@ AFCH::AFCH(frame::CDialog_QEL& host) : FloatingWindow(host) {
     chart.FormatY(readout);
     column->addWidget(&chart, 1);
   };
-  add_chart(charts_[kAmplitudeChart], "Амплитуда %7.4f", -1, 100'000);
+  add_chart(charts_[kAmplitudeChart], QString("Амплитуда ") + frame::kAnySize, -1, 100'000);
   add_chart(charts_[kPhaseChart], "Фаза %7.2fград.", -200, 200);
   charts_[kPhaseChart].SetNarrowspec(0);
   SetView(view);

@@ -6,6 +6,7 @@
 #include <QRadioButton>
 
 #include "analysis/common/parameter_controls.h"
+#include "analysis/common/readout_texts.h"
 #include "frame/decade_text.h"
 #include "frame/dialog_buttons.h"
 #include "platform/format_literal.h"
@@ -128,7 +129,8 @@ void SettingsDialog::FollowChannels() {
   const QStringList rates = frame::DecadeTexts(channels_[settings_.channels[kReference]].rate_hz);
   for (int decade = 0; decade < decades_->count(); ++decade) decades_->setItemText(decade, rates.value(decade));
   for (const Side side : kSides) {
-    levels_[side]->SetFormat("%.2f " + platform::AsLiteral(channels_[settings_.channels[side]].unit));
+    levels_[side]->SetFormat(
+        analysis::LinearLevelFormat(platform::AsLiteral(channels_[settings_.channels[side]].unit)));
   }
 }
 

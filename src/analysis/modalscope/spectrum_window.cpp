@@ -4,6 +4,7 @@
 #include <QGridLayout>
 #include <algorithm>
 
+#include "analysis/common/readout_texts.h"
 #include "frame/controls.h"
 #include "platform/format_literal.h"
 
@@ -75,7 +76,8 @@ void SpectrumWindow::Show(const Outcome& outcome) {
     const frame::ChannelInfo& channel = source_.channels[side];
     glchart::CGlchartCtrl& chart = charts_[side];
     chart.SetReference(channel.reference);
-    chart.FormatY(platform::AsLiteral(channel.name) + " %7.4f " + platform::AsLiteral(channel.unit));
+    chart.FormatY(platform::AsLiteral(channel.name) + ' ' +
+                  analysis::LinearLevelFormat(platform::AsLiteral(channel.unit)));
     chart.Paint(analysis_.spectra[side]);
     charts_.FitLevels(side);
     lists_[side]->Show(analysis_.resonances[side]);

@@ -13,6 +13,7 @@
 #include "analysis/octavespec/result_file.h"
 #include "dsp/statistics.h"
 #include "frame/result_file.h"
+#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 
@@ -263,7 +264,7 @@ void MainDialog::ShowLevels() {
   if (const std::optional peak = shown_.highest_band) {
     const QString unit = settings().InDecibels() ? "дБ" : spectrum_->plan().unit.text;
     side_->ShowPeak(analysis::PeakFrequencyText(Frequencies()[*peak]),
-                    platform::FormatNumber(u"%f ", shown_.levels[*peak]) + unit);
+                    platform::DecimalText(shown_.levels[*peak]) + ' ' + unit);
   } else {
     side_->ShowPeak("No Data", "No Data");
   }

@@ -24,7 +24,7 @@ CutWindow::CutWindow(frame::CDialog_QEL& host) : FloatingWindow(host) {
   AddExitButton();
 }
 
-void CutWindow::Show(const activex::SpectrogramView& source, const QString& level_unit) {
+void CutWindow::Show(const activex::SpectrogramView& source, const QString& level_format) {
   std::vector<float> levels(source.Columns()), orders(source.Columns());
   for (int column = 0; column < source.Columns(); ++column) {
     levels[column] = source.Cell(column, source.CursorRow());
@@ -34,7 +34,7 @@ void CutWindow::Show(const activex::SpectrogramView& source, const QString& leve
   setWindowTitle(platform::FormatNumber(u"Спектрограмма - Сечение по гармоникам на %7.2f с",
                                         source.CursorRow() * source.RowStep()));
   graph_->Formatxy(windowTitle());
-  graph_->FormatY("Уровень = %7.2f " + level_unit);
+  graph_->FormatY("Уровень = " + level_format);
   analysis::SetXAxis(*graph_, source.Columns(), {source.XFirst(), static_cast<double>(source.Columns())},
                      {source.XStart(), source.XSpan() + 1});
   graph_->AltC(orders);
@@ -63,7 +63,7 @@ SpectrogramWindow::SpectrogramWindow(frame::CDialog_QEL& host, analysis::Spectro
   auto* time_cut = frame::Named(new QPushButton("T"), "time_cut");
   time_cut->setEnabled(false);  // There is no such section; the section window shows levels against time.
   for (QPushButton* button :
-       {analysis::NewButton("order_cut", "F", [this] { cut_.Show(view(), measured_.LevelUnit()); }), time_cut}) {
+       {analysis::NewButton("order_cut", "F", [this] { cut_.Show(view(), measured_.LevelFormat()); }), time_cut}) {
     button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
     row->addWidget(button);
   }

@@ -13,6 +13,7 @@
 #include "analysis/common/validation.h"
 #include "analysis/tfspectrum/parameters_dialog.h"
 #include "dsp/statistics.h"
+#include "frame/value_format.h"
 
 namespace qelora::tfspectrum {
 namespace {
@@ -185,7 +186,8 @@ void MainDialog::SetUpPicture() {
   picture_->SetXLast(geometry.LastColumnHz());
   picture_->SetXSpan(0);
   picture_->SetTimeSpan(0);
-  picture_->SetReadoutFormat(QString::asprintf("Частота %%7.%df Гц, Время %%7.2f c Уровень %%7.3f", decimals));
+  picture_->SetReadoutFormat(QString::asprintf("Частота %%7.%df Гц, Время %%7.2f c Уровень ", decimals) +
+                             frame::kAnySize);
   picture_->Clear();
   resonances_->SetGeometry(geometry, decimals);
 }

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/windows/chart_setup.h"
 #include "dsp/arithmetic.h"
@@ -43,7 +44,7 @@ void TracePanel::SetUnit(const QString& unit) {
   graph_->SetTextYAxis(unit);
   for (int curve = 0; const char* part : {"Re", "Im"}) {
     graph_->SetInd(curve++);
-    graph_->FormatY(part + (" = %.2f " + unit));
+    graph_->FormatY(part + (" = " + analysis::LinearLevelFormat(unit)));
   }
 }
 

@@ -16,6 +16,7 @@
 #include "dsp/statistics.h"
 #include "frame/remote_fields.h"
 #include "frame/result_file.h"
+#include "frame/value_format.h"
 #include "platform/numbers.h"
 #include "server/pathctl/pathctl.h"
 
@@ -39,7 +40,7 @@ constexpr int kColourSpanCommand = 4;
 
 MainDialog::MainDialog() : Instrument(kProgram) {
   picture_->SetTimeAcross(true);
-  picture_->SetReadoutFormat("Частота %.3f Гц   Время %.3f сек   Коэффициент %.5f");
+  picture_->SetReadoutFormat(QString("Частота %.3f Гц   Время %.3f сек   Коэффициент ") + frame::kAnySize);
   picture_->SetXUnit("Гц");
   picture_->SetTimeUnit("сек");
   frame::ApplyGraphColors(picture_);

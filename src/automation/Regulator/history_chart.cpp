@@ -5,23 +5,24 @@
 #include <utility>
 
 #include "frame/controls.h"
+#include "frame/value_format.h"
 
 namespace qelora::regulator {
 
 HistoryChart::HistoryChart() {
   constexpr struct {
-    const char* format;
+    const char* name;
     activex::OleColor color;
-  } kCurves[] = {{"Текущий = %5.2f", 0x000080}, {"Уставка = %5.2f", 0x800000}, {"Выход = %5.2f", 0x008000}};
+  } kCurves[] = {{"Текущий = ", 0x000080}, {"Уставка = ", 0x800000}, {"Выход = ", 0x008000}};
   frame::ApplyGraphColors(this);
   SetNumber(std::size(kCurves));
   FormatX("Время = %3.1f с");
-  for (int curve = 0; const auto& [format, color] : kCurves) {
+  for (int curve = 0; const auto& [name, color] : kCurves) {
     curves_[curve].resize(kLongestHistoryS * kStepsPerSecond);
     SetInd(curve++);
     SetValid(1);
     SetClrGrf(color);
-    FormatY(format);
+    FormatY(QString(name) + frame::kAnySize);
   }
   SetOsc(1);
   SetNarrowspec(0);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frame/controls.h"
+#include "frame/value_format.h"
 #include "platform/format_literal.h"
 
 namespace qelora::multiscope {
@@ -232,7 +233,7 @@ void Screen::DrawTriggerLevel() {
   graph.SetValid(1);
   graph.SetTypeLine(kStraightLines);
   graph.SetClrGrf(kLevelColour);
-  graph.FormatY("Уровень синхронизации %7.2f");
+  graph.FormatY(QString("Уровень синхронизации ") + frame::kAnySize);
   graph.Paint({&level, 1});
   emit LevelMoved(level);
 }

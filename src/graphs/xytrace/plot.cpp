@@ -1,6 +1,7 @@
 #include "graphs/xytrace/plot.h"
 
 #include "frame/result_file.h"
+#include "frame/value_format.h"
 #include "platform/format_literal.h"
 #include "platform/numbers.h"
 
@@ -53,8 +54,9 @@ void Plot::SetLimits(Axis axis, const SourceInstrument& instrument) {
 }
 
 void Plot::SetReadout(Axis axis, const SourceInstrument& instrument, const QString& unit) {
-  const QString format = instrument.quantity ? QString(instrument.quantity) + " = %7.2f" + instrument.unit
-                                             : (axis == kX ? "X = %7.2f " : "Y = %7.2f ") + platform::AsLiteral(unit);
+  const QString format = instrument.quantity
+                             ? QString(instrument.quantity) + " = %7.2f" + instrument.unit
+                             : (axis == kX ? "X = " : "Y = ") + (frame::kAnySize + (' ' + platform::AsLiteral(unit)));
   axis == kX ? FormatX(format) : FormatY(format);
 }
 

@@ -89,10 +89,17 @@ double ToneValue(QWidget& view) {
 TEST_F(Crossoctave, ReadsATonePairAtTheCursorAndSavesIt) {
   Analyser analyser;
   EXPECT_EQ(analyser.windowTitle(), "Взаимный долеоктавный спектр (1/3) - " + analyser.Pair());
-  for (const auto& [caption, value] : {std::pair{"A1", 1.0}, {"A2", 0.25}, {"R", 0.433}, {"I", 0.25}}) {
+  for (const auto& [caption, value] : {std::pair{"A1", 1.0},
+                                       {"A2", 0.25},
+                                       {"R", 0.433},
+                                       {"I", 0.25},
+                                       {"Hr", 0.433},
+                                       {"Hi", 0.25},
+                                       {"Hm", 0.5},
+                                       {"Km", 0.25}}) {
     ASSERT_TRUE(analyser.WaitForReadout(caption, value, 5e-4)) << TextOf(Control(analyser, caption)).toStdString();
   }
-  for (const QString text : {"F=  30.00", "Kg=1.0000", "Hr=0.4330", "Hi=0.2500", "Hm=0.5000", "Km=0.2500"}) {
+  for (const QString text : {"F=  30.00", "Kg=1.0000"}) {
     ASSERT_TRUE(WaitForText(Control(analyser, text.section('=', 0, 0)), text));
   }
   EXPECT_NEAR(ToneValue(analyser.Chart()), kModulusDb, 0.01);
@@ -123,7 +130,7 @@ TEST_F(Crossoctave, AFourSecondAverageReadsTheSamePower) {
     s.channels = {0, 0};
     s.averaging_s = 4;
   });
-  ASSERT_EQ(TextOf(Control(analyser, "A1")), "A1=0.000000");
+  ASSERT_EQ(TextOf(Control(analyser, "A1")), "A1=0");
   EXPECT_TRUE(analyser.WaitForReadout("A1", 1, 5e-4));
 }
 
@@ -152,7 +159,7 @@ TEST_F(Crossoctave, StopHoldsTheResultAndStartResumesAtThePresent) {
   rig_.Rewrite(Signals(-90));
   const double later_s = analyser.port().CurrentTime(0) + 2;
   ASSERT_TRUE(WaitFor([&] { return analyser.port().CurrentTime(0) > later_s; }));
-  EXPECT_EQ(TextOf(Control(analyser, "A1")), "A1=0.000000");
+  EXPECT_EQ(TextOf(Control(analyser, "A1")), "A1=0");
   EXPECT_TRUE(InModalDialog([&] { Click(Control(analyser, "record")); },
                             [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNothingToSaveText); }));
 

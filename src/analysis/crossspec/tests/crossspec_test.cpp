@@ -331,7 +331,7 @@ TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
     ASSERT_EQ(plotter.NumPoints(), 16);
     EXPECT_EQ(plotter.MathLZ(), 905);
     EXPECT_FLOAT_EQ(plotter.model().TimeOf(kTonePlace), 1000);
-    EXPECT_EQ(plotter.model().axes[xychart::kY].format, "Уровень %.4g mV*mV");
+    EXPECT_EQ(plotter.model().axes[xychart::kY].format, "Уровень %.6g mV*mV");
     const xychart::Points& points = plotter.model().points;
     EXPECT_TRUE(WaitFor([&] { return std::abs(points[xychart::kX][kTonePlace] - 0.125) < 1e-4; }));
     EXPECT_NEAR(points[xychart::kY][kTonePlace], 0.21651, 1e-4);

@@ -62,8 +62,8 @@ TEST(Histview, FollowsTheSignalThroughItsInterval) {
                               EXPECT_EQ(TextOf(Control(parameters, "bits")), "16");
                               EXPECT_EQ(step.itemText(0) + step.itemText(step.count() - 1), "11 1");
                               Click(Control(parameters, "scale0"));
-                              EXPECT_EQ(step.itemText(step.count() - 1), "0.6104");
-                              Choose(step, step.findText("9.7656"));
+                              EXPECT_EQ(step.itemText(step.count() - 1), "0.610352");
+                              Choose(step, step.findText("9.7656", Qt::MatchStartsWith));
                               Choose(Control<QComboBox>(parameters, "interval"), 3);
                               Click(Control(parameters, "normal"));
                               Click(Control(parameters, "apply"));

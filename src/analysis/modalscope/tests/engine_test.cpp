@@ -101,10 +101,12 @@ std::optional<Snapshot> FirstCapture(Detection detection, const Pair<std::vector
   return std::nullopt;
 }
 
-TEST(Figures, ADeadChannelHasNoRatios) {
+TEST(Figures, KeepTheDigitsOfASmallShockAndGiveADeadChannelNoRatios) {
   Shock shock;
+  shock.pulses[kMeasured].dip = -0.000123;
   shock.pulses[kMeasured].amplitude = shock.pulses[kMeasured].noise = shock.pulses[kReference].noise = 1;
   const Figures figures = FiguresOf(shock, {.rate_hz = 1000, .block = 200, .capture = 200}, {"g", "g"});
+  EXPECT_EQ(figures[kDip][kMeasured].text, "-0.000123 g");
   EXPECT_EQ(figures[kSignalToNoise][kReference].text, "No Data");
   EXPECT_EQ(figures[kSignalToNoise][kMeasured].text, " 0.00 дБ");
   EXPECT_EQ(figures[kRatio][kReference].text, "No Data");

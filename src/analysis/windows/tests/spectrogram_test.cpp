@@ -155,7 +155,7 @@ TEST(Spectrogram, BothFormsSaveTheirRowsAndWhatWasMeasured) {
   }
 }
 
-TEST(ChildWindows, ReadLinearLevelsFarBelowOne) {
+TEST(ChildWindows, ReadLinearLevelsOfAnySizeInPlainDigits) {
   for (const Analyser analyser : {kNarrowspec, kOctavespec, kCrossoctave}) {
     Host host(analyser);
     host.info.decibels = false;
@@ -167,12 +167,14 @@ TEST(ChildWindows, ReadLinearLevelsFarBelowOne) {
     std::vector<const QWidget*> windows{&spectrogram, SectionOf(spectrogram, SectionAxis::kFrequency),
                                         SectionOf(spectrogram, SectionAxis::kTime), &host.Open(kSpectrogram3D)};
     if (analyser != kCrossoctave) windows.push_back(&host.Open(kPassThrough));
-    const std::vector<float> levels(host.info.Points(), 0.00123F);
-    for (int row = 0; row < ViewOf(*windows[3]).Rows(); ++row) host.windows.Feed(Quantity::kLevel, levels);
-    for (const QWidget* window : windows) {
-      QWidget& view = test::Control(*window, "view");
-      EXPECT_TRUE(test::WaitFor([&] { return ReadoutOf(view).contains(" 0.00123 "); }))
-          << window->windowTitle().toStdString() << ": " << ReadoutOf(view).toStdString();
+    for (const auto& [level, text] : {std::pair{0.00123F, " 0.00123 "}, {-12345, " -12345 "}}) {
+      const std::vector<float> levels(host.info.Points(), level);
+      for (int row = 0; row < ViewOf(*windows[3]).Rows(); ++row) host.windows.Feed(Quantity::kLevel, levels);
+      for (const QWidget* window : windows) {
+        QWidget& view = test::Control(*window, "view");
+        EXPECT_TRUE(test::WaitFor([&] { return ReadoutOf(view).contains(text); }))
+            << window->windowTitle().toStdString() << ": " << ReadoutOf(view).toStdString();
+      }
     }
   }
 }

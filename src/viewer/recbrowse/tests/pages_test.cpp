@@ -50,7 +50,7 @@ TEST_F(Pages, GraphTableAndStatisticsNameTheSameSamplesOfALongRamp) {
     const int cursor = first == 0 ? 499'999 : first;
     const QStringList readouts = Readouts();
     EXPECT_TRUE(readouts.value(0).endsWith(QString::asprintf("+  %8.6f с", cursor / 1000.0)));
-    EXPECT_EQ(readouts.value(1), QString("tone %1.000000 g").arg(cursor));
+    EXPECT_EQ(readouts.value(1), QString("tone %1 g").arg(cursor));
     EXPECT_EQ(Grid().verticalScrollBar()->value(), cursor);
     EXPECT_EQ(Grid().Selection(), (CellBlock{{cursor, 0}, {cursor, 1}}));
     EXPECT_EQ(Figure(7, 1), first);
@@ -59,7 +59,7 @@ TEST_F(Pages, GraphTableAndStatisticsNameTheSameSamplesOfALongRamp) {
   }
   for (const int row : {0, 2'999'999, 1'000'001}) {
     Grid().verticalScrollBar()->setValue(row);
-    EXPECT_EQ(Readouts().value(1), QString("tone %1.000000 g").arg(row));
+    EXPECT_EQ(Readouts().value(1), QString("tone %1 g").arg(row));
   }
 
   test::TurnWheel(Chart(), 100, {Chart().width() / 2.0, Chart().height() - 5.0});
@@ -98,7 +98,7 @@ TEST_F(Pages, TheGraphTakesItsLookFromTheFileAndDrawsEachPointAtItsOwnX) {
                              1.0 * Chart().ClrFon(), 1.0 * Chart().ClrGrf(), Chart().Reference()}),
       ElementsAre(1, 1, -10, 80, 255, 65280, 1e-6));
   EXPECT_EQ(Chart().TextYAxis(), "дБ( мкВ)");
-  EXPECT_THAT(Readouts(), ElementsAre("f 20.000000 Гц", "100%d 3.000000 дБ(1.0 мкВ)"));
+  EXPECT_THAT(Readouts(), ElementsAre("f 20.000000 Гц", "100%d 3 дБ(1.0 мкВ)"));
   EXPECT_THAT((std::array{Figure(7, 0), Figure(8, 0)}), ElementsAre(20, 40));
 
   Open(Table("cross.dtu", "f\tS12\nГц\tдБ(0.001мВ,0.001g)\n0 1\n10 2\n20 3\n"));
@@ -107,7 +107,7 @@ TEST_F(Pages, TheGraphTakesItsLookFromTheFileAndDrawsEachPointAtItsOwnX) {
   Open(Table("uneven.dtu", "x\ta\tb\n\tград\tград\n0 1 2\n1 3 4\n3 5 6\n"));
   EXPECT_EQ(Chart().TextYAxis(), "град");
   Grid().verticalScrollBar()->setValue(1);
-  EXPECT_THAT(Readouts(), ElementsAre("x 1.000000 ", "a 3.000000 град", "b 4.000000 град"));
+  EXPECT_THAT(Readouts(), ElementsAre("x 1.000000 ", "a 3 град", "b 4 град"));
   Command("copy").trigger();
   EXPECT_EQ(QApplication::clipboard()->image().size(), Chart().size());
 }

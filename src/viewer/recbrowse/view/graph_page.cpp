@@ -22,8 +22,11 @@ constexpr activex::OleColor kCurveColors[] = {0x2020A8, 0xA82020, 0x208020};
 /// name the same one. In days.
 constexpr double kChartDateLead = 0.5 / 86400;
 
-QString ReadoutFormat(const Column& column) {
-  return platform::AsLiteral(column.name) + " %8.6f " + platform::AsLiteral(column.unit);
+/// All that a float holds, as a spectrum's density may lie at 1e-8.
+constexpr char kEveryDigit[] = "%.7g";
+
+QString ReadoutFormat(const Column& column, const char* number) {
+  return platform::AsLiteral(column.name) + ' ' + number + ' ' + platform::AsLiteral(column.unit);
 }
 
 }  // namespace
@@ -121,10 +124,10 @@ void GraphPage::LabelCurves() {
   chart_->SetReference(levels.reference.value_or(kUsualReference));
   const Column* x = data_.FindColumn(kXColumn);
   chart_->SetTextXAxis(data_.HasDates() ? QString("Время") : x ? x->unit : QString());
-  chart_->FormatX(x ? ReadoutFormat(*x) : QString());
+  chart_->FormatX(x ? ReadoutFormat(*x, "%8.6f") : QString());
   for (int curve = 0; const Column* column : Curves()) {
     chart_->SetInd(curve);
-    chart_->FormatY(ReadoutFormat(*column));
+    chart_->FormatY(ReadoutFormat(*column, kEveryDigit));
     chart_->PutChnText(column->name, curve++);
   }
 }
