@@ -44,12 +44,14 @@ class RecorderOnEthernet : public testing::Test {
     WriteFile(card_ + "/long.bin", QByteArray::fromRawData(bytes.data(), bytes.size()));
   }
 
-  /// Reads the file of numbers, and counts those that are right.
-  std::int64_t Copy(std::chrono::milliseconds pause) {
+  /// Reads the file of numbers, and counts those that are right. Every so often it does something else.
+  std::int64_t Copy(std::chrono::milliseconds pause, const std::function<void()>& something_else) {
     Send(CommandCode::kReadFile, "LONG.BIN");
     EXPECT_EQ(Receive().status, 0);
     std::int64_t count = 0;
+    int blocks = 0;
     for (CardCommand block = Receive(); block.length > 0; block = Receive()) {
+      if (++blocks % 40'000 == 0) something_else();
       if (count * 4 >= kFileBytes / 2) RunEventsFor(std::exchange(pause, 0ms));
       for (const std::int32_t number : Unpack<std::array<std::int32_t, kPayloadBytes / 4>>(block)) {
         if (number != count || count * 4 == kFileBytes) return count;
@@ -91,7 +93,7 @@ TEST_F(RecorderOnEthernet, ALongFileIsCopiedBesideTheServerAndSynchronizationAnd
   ASSERT_TRUE(WaitFor([&] { return polls() > 50; }));
   double read_s = client.WaitSeconds(channel, 0.1);
   std::vector<float> samples;
-  // The server's ring holds less than both copies may take.
+  // The server's ring holds less than a copy may take.
   const auto read_on = [&] {
     const double now_s = client.WaitSeconds(channel, 0.1);
     std::ranges::copy(client.ReadAt(channel, now_s, std::lround((now_s - read_s) * kRateHz)),
@@ -102,8 +104,7 @@ TEST_F(RecorderOnEthernet, ALongFileIsCopiedBesideTheServerAndSynchronizationAnd
   ASSERT_EQ(QxExclusive1Open(kType, kNumber), kOk);
   const auto polls_before = polls();
   for (const auto pause : {0ms, 5000ms}) {
-    EXPECT_EQ(Copy(pause) * 4, kFileBytes);
-    read_on();
+    EXPECT_EQ(Copy(pause, read_on) * 4, kFileBytes);
   }
   EXPECT_EQ(polls(), polls_before);
   ASSERT_EQ(QxExclusive1Close(kType, kNumber), kOk);

@@ -134,8 +134,7 @@ TEST_F(Netfetch, ABadLineNeitherLosesNorFalsifiesNorRepeatsWhatCameWhole) {
   }
   const RemoteWindow fetch("netfetch", addresses);
   std::map<int, double> reached_s;
-  while (client_->WorkingTime() < 20) {
-    RunEventsFor(std::chrono::milliseconds(5));
+  const auto follow = [&] {
     for (int id = 32; id < 128; ++id) {
       const std::optional<int> index = client_->FindChannelById(id);
       const double now_s = index ? client_->CurrentTime(*index) : 0;
@@ -143,6 +142,11 @@ TEST_F(Netfetch, ABadLineNeitherLosesNorFalsifiesNorRepeatsWhatCameWhole) {
       EXPECT_GE(now_s, reached_s[id]) << id;
       reached_s[id] = now_s;
     }
+    return reached_s.size() == 18;
+  };
+  ASSERT_TRUE(WaitFor(follow));
+  for (const double to_s = client_->WorkingTime() + 18; client_->WorkingTime() < to_s; follow()) {
+    RunEventsFor(std::chrono::milliseconds(5));
   }
   EXPECT_EQ(reached_s.size(), 18);
   for (const auto& [id, end_s] : reached_s) {

@@ -21,6 +21,7 @@ struct Generator {
   const char* program;
   const char* start_button;
   double longest_queue_s;
+  const char* resume_button = "Да";
 };
 
 void PrintTo(const Generator& generator, std::ostream* out) {
@@ -30,8 +31,12 @@ void PrintTo(const Generator& generator, std::ostream* out) {
 /// `sweepshake` has its own scenarios.
 class OutputScenario : public testing::TestWithParam<Generator>, public test::ShakerScenario {
  protected:
-  void AwaitDrive() {
-    ASSERT_TRUE(test::WaitFor([&] { return DrivePeak(TraceClock() - 0.5, TraceClock()) > 0; }));
+  void AwaitDrive(test::RemoteWindow& program) {
+    ASSERT_TRUE(test::WaitFor([&] {
+      // A busy computer makes a break longer, and after one of more than 5 s only the user switches on again.
+      program.TryPress(GetParam().resume_button);
+      return DrivePeak(TraceClock() - 0.5, TraceClock()) > 0;
+    }));
     test::RunEventsFor(1s);  // As long as it takes to fill the queue.
   }
 
@@ -46,13 +51,13 @@ TEST_P(OutputScenario, IsSilentOnceItsProgramStandsStillAndAtOnceWhenItIsKilled)
 
   test::RemoteWindow program(GetParam().program);
   program.Press(GetParam().start_button);
-  AwaitDrive();
+  AwaitDrive(program);
   ASSERT_TRUE(test::Suspend(program.process().Id()));
   const double stopped_s = TraceClock();
   EXPECT_EQ(DrivePeak(stopped_s + GetParam().longest_queue_s, stopped_s + 4), 0);
   program.process().Signal(SIGCONT);
 
-  AwaitDrive();
+  AwaitDrive(program);
   program.process().Kill();
   const double killed_s = TraceClock();
   EXPECT_EQ(DrivePeak(killed_s + 0.2, killed_s + 3), 0);
@@ -60,7 +65,8 @@ TEST_P(OutputScenario, IsSilentOnceItsProgramStandsStillAndAtOnceWhenItIsKilled)
 
 INSTANTIATE_TEST_SUITE_P(, OutputScenario,
                          testing::Values(Generator{"randshake", "Старт", 2}, Generator{"Shock", "Старт", 2.6},
-                                         Generator{"shockburst", "Старт", 2.6}, Generator{"Regulator", "Включить", 2}),
+                                         Generator{"shockburst", "Старт", 2.6},
+                                         Generator{"Regulator", "Включить", 2, "Включить"}),
                          [](const auto& info) { return std::string(info.param.program); });
 
 TEST(ShakerProgram, EndsWhenItsServerIsLostWhileItStarts) {

@@ -315,6 +315,8 @@ TEST_F(Autolog, ADownloadOutlastsANewModuleButNotItsOwn) {
   client.WaitForChannel("Новый");
   EXPECT_THAT(client.ReadNext(client.WaitForChannel(name), 500), testing::Each(testing::FloatNear(1000, 1)));
   EXPECT_LT(CopiedBytes("A.BIN"), 200 << 20);
+  // 15 s, and on a busy computer a multiple of it.
+  ASSERT_TRUE(WaitFor([&] { return CopiedBytes("A.BIN") == 200 << 20; }, 3 * test::kPatience));
   Reach("refresh");
   EXPECT_TRUE(ReadFile(output_ + Outputs("A.BIN").value(0)) == ReadFile(card_ + "A.BIN"));
 
