@@ -7,7 +7,6 @@
 #include "analysis/crossoctave/parameters_dialog.h"
 #include "analysis/crossoctave/texts.h"
 #include "frame/about_box.h"
-#include "frame/value_format.h"
 #include "platform/text.h"
 
 namespace qelora::crossoctave {
@@ -28,8 +27,7 @@ void ForEachWindow(auto& flags, auto visit) {
 }  // namespace
 
 CcrossoctaveDlg::CcrossoctaveDlg()
-    : CrossDialog(kProgram,
-                  {.power = frame::kAnySize, .phase = "%7.2f", .coherence = "%6.4f", .response = frame::kAnySize}) {
+    : CrossDialog(kProgram, {.power = "%.4g", .phase = "%7.2f", .coherence = "%6.4f", .response = "%.4g"}) {
   chart_->SetLog(1);
   chart_->FormatX("Частота %7.2fГц");
   frame::AddAboutBox(*this, "About crossoctave", "crossoctave Version 1.0");
