@@ -61,15 +61,19 @@ void CRSXReport::Rebuild() {
 }
 
 void CRSXReport::Refresh() {
-  shaker::ExtraHeight ratios;
+  const bool is_relative = relative_->isChecked();
+  const double profile_top = results_.target.preview.highest;
+  shaker::ExtraHeight extra;
   for (int index = kReportProfileCurves; const auto& [row, item] : legend().Entries()) {
     const std::vector<float> curve = item->IsTicked() ? ChannelCurve(row) : std::vector<float>();
-    if (relative_->isChecked()) ratios.Include(curve);
+    extra.Include(curve, is_relative ? 0 : static_cast<float>(profile_top));
     shaker::DrawCurve(chart(), index++, {shaker::ReadOutFormat(item->Label(), "%0.6f"), item->CurveColor(), 1}, curve);
   }
-  if (ratios.Exceeds(shown_extra_)) {
-    shown_extra_ = ratios;
-    FitHeight(chart(), results_.target, results_.profile, ratios);
+  // By whole octaves, since a running test's peaks keep changing, and each fit takes the user's zoom back.
+  if (!is_relative && extra.top > 0) extra = {profile_top, std::exp2(std::ceil(std::log2(extra.top)))};
+  if (extra.Exceeds(shown_extra_)) {
+    shown_extra_ = extra;
+    FitHeight(chart(), results_.target, results_.profile, extra);
   }
   LimitZoom(chart(), results_.profile.points, [](double highest, bool) { return std::max(10'000 * highest, 1000.0); });
 

@@ -360,6 +360,21 @@ TEST(RandomReport, SavesDensitiesOrTheirRatiosToTheControlChannel) {
   EXPECT_TRUE(test::ReadRtf(test::ScratchPath("result.rtf")).text.contains("b.rsx\nТребуемое СКЗ: 2.000 g."));
 }
 
+TEST(RandomReport, ShowsTheWholePeakOfASensorOnAResonance) {
+  const FinishedTest source;
+  RandomResults results({.is_logarithmic = true, .points = {{20, 0.01}, {2000, 0.01}}, .stages = {{3600}}}, 25'000);
+  results.latest = {{.level = 1}, {{}, std::vector(2048, 0.01f), std::vector(2048, 1e-6f)}};
+  results.latest.averaged[2][50] = 0.9f;
+  CRSXReport report(source, results, nullptr);
+  report.show();
+  auto& chart = test::Control<glchart::CGlchartCtrl>(report, "chart");
+  const double bottom = chart.ShownY().from;
+  EXPECT_LT(chart.ShownY().to, 0.1);
+  for (QCheckBox* box : report.findChildren<QCheckBox*>()) box->setChecked(box->objectName().isEmpty());
+  EXPECT_GT(chart.ShownY().to, 0.9);
+  EXPECT_NEAR(chart.ShownY().from, bottom, 1e-6) << "but not all of its depth";
+}
+
 TEST(RandomReport, MakesRoomForRatiosOnTheScaleThatTheUserChose) {
   const FinishedTest source;
   const struct {
