@@ -143,11 +143,12 @@ class SerialConversation {
 
   /// Notes the samples that its reply had, if that has come damaged. Else it may still come.
   void NoteLostPoll(const formats::ModbusTransfer& poll) {
-    // Wrong bits do not change a reply's length, even if it comes twice.
+    // Wrong bits do not change a reply's length, even if it comes twice, and a lost byte hardly does.
     const QByteArrayView reply = QByteArrayView(heard_).sliced(late_bytes_);
     const int told_bytes = reply.size() > 2 ? static_cast<std::uint8_t>(reply[2]) : 0;
     for (const int bytes : {told_bytes, 2 * poll.register_count}) {
-      if (reply.size() != kReadFrameBytes + bytes && reply.size() != 2 * (kReadFrameBytes + bytes)) continue;
+      const qsizetype whole = kReadFrameBytes + bytes;
+      if (reply.size() != whole && reply.size() != whole - 1 && reply.size() != 2 * whole) continue;
       taken_.push_back({poll.node, poll.start_register, bytes});
       return;
     }

@@ -45,6 +45,8 @@ struct Faults {
   bool is_cut_again = false;
   /// In each sensor's memory at the start.
   int kept = 0;
+  /// So many of a hundred replies lose a byte.
+  int shortened = 0;
 };
 
 /// The far end of 57600 baud, where one request is answered after the other.
@@ -135,6 +137,8 @@ class FaultyLine : public drivers::SerialBoard {
       reply += reply;
     } else if (fault < faults_.late + faults_.doubled + faults_.damaged) {
       reply[Below(static_cast<int>(reply.size()))] ^= static_cast<char>(1 << Below(8));
+    } else if (fault < faults_.late + faults_.doubled + faults_.damaged + faults_.shortened) {
+      reply.remove(Below(static_cast<int>(reply.size())), 1);
     }
     if (time >= start_ + 20s && time < start_ + 20s + faults_.slow_for) time += 40ms;
     for (const char byte : reply) {
@@ -239,7 +243,8 @@ INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                                          Faults{0ms, 0, 5}, Faults{0ms, 0, 0, 5}, Faults{3s, 1, 3, 3},
                                          Faults{0ms, 0, 0, 0, 15s}, Faults{0ms, 2, 0, 0, 0ms, 2},
                                          Faults{8008ms, 0, 0, 0, 0ms, 1, true},
-                                         Faults{0ms, 1, 0, 1, 0ms, 1, false, 10'000}));
+                                         Faults{0ms, 1, 0, 1, 0ms, 1, false, 10'000},
+                                         Faults{3s, 0, 0, 0, 0ms, 1, false, 0, 5}));
 
 TEST_F(SensorsOnLine, ThatMakeMoreThanItCarriesStillShowValues) {
   for (const int count : {4, 40}) {
