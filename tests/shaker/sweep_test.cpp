@@ -137,7 +137,7 @@ TEST_F(SweepScenario, AnAnswerThatFollowsTheEmergencyKeyResumesNothing) {
   program_->process().Signal(SIGCONT);
   ASSERT_TRUE(program_->WaitForText("resume_question", "Возобновить?"));
   const QPoint yes = program_->PlaceOf("Да");
-  program_->Hang(1s);
+  program_->Hang(3s);
   test::RunEventsFor(100ms);
   desktop().Press("ctrl+space");
   desktop().Click(yes);
@@ -149,7 +149,7 @@ TEST_F(SweepScenario, AButtonThatWasLetGoBeforeTheEmergencyKeyWhileTheWindowHung
   ASSERT_TRUE(program_->WaitForText("journal", "Подключен генератор"));
   desktop().Press(program_->PlaceOf("report"));
   ASSERT_TRUE(test::WaitFor([&] { return program_->IsDown("report"); }));
-  program_->Hang(1s);
+  program_->Hang(3s);
   test::RunEventsFor(100ms);
   desktop().LetGo();
   desktop().Press("ctrl+space");
