@@ -1,14 +1,30 @@
 #include "frame/completing_dialog.h"
 
 #include <QLineEdit>
+#include <QRegularExpression>
+#include <algorithm>
 
 namespace qelora::frame {
 
+QStringList OfferedEndings(const QString& filter) {
+  static const QRegularExpression ending(R"(\*(\.\w+))");
+  QStringList endings;
+  for (auto found = ending.globalMatch(filter); found.hasNext();) endings << found.next().captured(1);
+  return endings;
+}
+
 void CompletingDialog::accept() {
   const bool saves = acceptMode() == AcceptSave && !QFileInfo(selectedFiles().value(0)).isDir();
-  auto* name = findChild<QLineEdit*>("fileNameEdit");
-  if (saves && complete_) name->setText(complete_(name->text()));
+  auto* edit = findChild<QLineEdit*>("fileNameEdit");
+  if (saves) edit->setText(complete_ ? complete_(edit->text()) : WithOfferedEnding(edit->text()));
   QFileDialog::accept();
+}
+
+QString CompletingDialog::WithOfferedEnding(const QString& name) const {
+  const QStringList offered = OfferedEndings(nameFilters().join(' '));
+  const bool is_whole = std::ranges::any_of(
+      offered, [&name](const QString& ending) { return name.endsWith(ending, Qt::CaseInsensitive); });
+  return is_whole || OfferedEndings(selectedNameFilter()).isEmpty() ? name : name + '.' + defaultSuffix();
 }
 
 }  // namespace qelora::frame

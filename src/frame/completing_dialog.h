@@ -5,21 +5,27 @@
 
 namespace qelora::frame {
 
-/// A file dialog that saves under the name that `complete` makes of the typed one. The default suffix leaves a name
-/// with a dot as it is, and the question before overwriting must be about the file that will be written.
+/// The endings in a file dialog's filter, each with its point; none for "*.*".
+QStringList OfferedEndings(const QString& filter);
+
+/// A file dialog that completes the name to save under. The default suffix leaves one with a dot as it is, and the
+/// question before overwriting must be about the file that will be written.
 class CompletingDialog : public QFileDialog {
  public:
   using Completion = std::function<QString(const QString& name)>;
 
-  CompletingDialog(QWidget* parent, const QString& title, const QString& folder, const QString& filter)
-      : QFileDialog(parent, title, folder, filter) {}
+  using QFileDialog::QFileDialog;
 
+  /// Without one the name gets the default suffix, unless it has an ending that the dialog offers. Among "Все файлы" it
+  /// may have any other.
   void SetCompletion(Completion complete) { complete_ = std::move(complete); }
 
  protected:
   void accept() override;
 
  private:
+  QString WithOfferedEnding(const QString& name) const;
+
   Completion complete_;
 };
 

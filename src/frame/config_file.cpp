@@ -1,8 +1,8 @@
 #include "frame/config_file.h"
 
-#include <QFileDialog>
 #include <QMessageBox>
 
+#include "frame/completing_dialog.h"
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
 
@@ -10,7 +10,7 @@ namespace qelora::frame {
 namespace {
 
 QString AskBareName(QWidget* parent, const ConfigFileKind& kind, QFileDialog::AcceptMode mode) {
-  QFileDialog dialog(parent, kind.title, pathctl::ConfigPath({}), kind.filter);
+  CompletingDialog dialog(parent, kind.title, pathctl::ConfigPath({}), kind.filter);
   dialog.setAcceptMode(mode);
   dialog.setFileMode(mode == QFileDialog::AcceptOpen ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
   dialog.setDefaultSuffix(kind.suffix);

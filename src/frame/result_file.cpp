@@ -9,30 +9,14 @@
 namespace qelora::frame {
 namespace {
 
-const QRegularExpression& OfferedEnding() {
-  static const QRegularExpression ending(R"(\*(\.\w+))");
-  return ending;
-}
-
-/// The name with one of the endings that the dialog offers. Among "Все файлы" it may have any other.
-QString WithEnding(const QFileDialog& dialog, const QString& name) {
-  if (!OfferedEnding().match(dialog.selectedNameFilter()).hasMatch()) return name;
-  auto offered = OfferedEnding().globalMatch(dialog.nameFilters().join(' '));
-  while (offered.hasNext()) {
-    if (name.endsWith(offered.next().captured(1), Qt::CaseInsensitive)) return name;
-  }
-  return name + '.' + dialog.defaultSuffix();
-}
-
 std::unique_ptr<QFileDialog> NewDialog(QWidget* parent, const ResultDialog& options) {
   using pathctl::CPathctlCtrl;
   const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirResult);
   auto dialog = std::make_unique<CompletingDialog>(parent, options.title, folder, options.filter);
-  dialog->SetCompletion([dialog = dialog.get()](const QString& typed) { return WithEnding(*dialog, typed); });
   dialog->setAcceptMode(QFileDialog::AcceptSave);
   dialog->setDefaultSuffix(options.extension);
   QObject::connect(dialog.get(), &QFileDialog::filterSelected, [dialog = dialog.get()](const QString& filter) {
-    if (const auto match = OfferedEnding().match(filter); match.hasMatch()) dialog->setDefaultSuffix(match.captured(1));
+    if (const QStringList endings = OfferedEndings(filter); !endings.isEmpty()) dialog->setDefaultSuffix(endings[0]);
   });
   const QString numbered_extension = options.numbers_any_extension ? QString() : options.extension;
   QString name = CPathctlCtrl::GetNextFileInDir(folder, options.prefix, numbered_extension);

@@ -3,12 +3,12 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QCloseEvent>
-#include <QFileDialog>
 #include <QGroupBox>
 #include <QMessageBox>
 #include <QScopeGuard>
 #include <QStatusBar>
 
+#include "frame/completing_dialog.h"
 #include "frame/controls.h"
 #include "gateways/opcgate/add_node_dialog.h"
 #include "gateways/opcgate/add_tag_dialog.h"
@@ -56,7 +56,7 @@ QGroupBox* NewGroup(const QString& title, QWidget* content) {
 }
 
 QString AskConfigurationPath(QWidget* parent, QFileDialog::AcceptMode mode, const QString& present) {
-  QFileDialog dialog(parent, {}, present, "Qel.OPC configuration (*.qxoc)");
+  frame::CompletingDialog dialog(parent, {}, present, "Qel.OPC configuration (*.qxoc)");
   dialog.setAcceptMode(mode);
   dialog.setFileMode(mode == QFileDialog::AcceptOpen ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
   dialog.setDefaultSuffix("qxoc");

@@ -529,10 +529,10 @@ TEST_F(Parameters, EditAProfileAndSaveEveryRowIntoTheConfigurationFolder) {
   const auto rename = [&] { Type(Control(dialog, "profile_name"), "copy.pfl"); };
   EXPECT_TRUE(Answer(rename, QMessageBox::Cancel).startsWith("Файл профиля был изменен!"));
   EXPECT_EQ(table.Number(15, 1), 7.5) << "a new name keeps the points";
-  SaveAs(dialog, ScratchPath("copy"));
+  SaveAs(dialog, ScratchPath("copy 2.5"));
   apply();
   EXPECT_EQ(dialog.result(), QDialog::Accepted);
-  EXPECT_EQ(platform::ReadField(dialog.settings().profile_name), "copy.pfl");
+  EXPECT_EQ(platform::ReadField(dialog.settings().profile_name), "copy 2.5.pfl");
 }
 
 }  // namespace

@@ -154,8 +154,8 @@ TEST_F(Window, ARenamedTreeIsPolledSavedAndLoadedAtTheNextStart) {
   EXPECT_TRUE(Monitors("Насос", values));
 
   Command("always").trigger();
-  test::ChooseFile([&] { Command("save").trigger(); }, test::ScratchPath("стенд"));
-  EXPECT_EQ(registry_.Read("opcLastCfg"), test::ScratchPath("стенд.qxoc"));
+  test::ChooseFile([&] { Command("save").trigger(); }, test::ScratchPath("стенд 2.5"));
+  EXPECT_EQ(registry_.Read("opcLastCfg"), test::ScratchPath("стенд 2.5.qxoc"));
   Command("exit").trigger();
   EXPECT_FALSE(window_->isVisible());
 
