@@ -180,6 +180,19 @@ TEST_F(EngineParts, ASensorThatWasExchangedIsNotTakenForTheFormerOne) {
   EXPECT_STREQ(exchange.Live()->at(0).record.unit, "C");
   ring->Take(batch);
   EXPECT_THAT(batch.samples, testing::IsEmpty());
+
+  // Behind a gateway it sends unasked.
+  const auto take_from_stream = [&] {
+    replies.ProcessStream(0, QByteArray::fromHex("82 00 0800 0000803f 0000803f"));
+    exchange.Live()->at(0).ring->Take(batch);
+    return batch.samples.size();
+  };
+  take_from_stream();
+  clock.Advance(3s);
+  EXPECT_EQ(take_from_stream(), 0u);
+  ASSERT_EQ(interfaces[0].requests.size(), 1u);
+  replies.ProcessSensorReply(0, Ask(other, interfaces[0].requests.front()));
+  EXPECT_EQ(take_from_stream(), 4u) << "it is the same, so what it gave meanwhile counts too";
 }
 
 TEST_F(EngineParts, SensorsThatFallSilentLeaveTheLineToTheOthers) {
