@@ -91,20 +91,6 @@ TableLine ClassifyLine(std::string_view line) {
   return number || date ? TableLine::kNumbers : TableLine::kText;
 }
 
-/// The place of the measurement's date, which follows the user's own texts: before it a channel "12" is no row. 0 when
-/// there is none.
-std::size_t PlaceOfDate(std::string_view file) {
-  constexpr int kMostLines = 16;
-  constexpr std::string_view kDate = "Дата:";
-  constexpr std::string_view kDateInAnsi = "\xC4\xE0\xF2\xE0:";
-  std::string_view rest = file;
-  for (int line = 0; line < kMostLines; ++line) {
-    if (rest.starts_with(kDate) || rest.starts_with(kDateInAnsi)) return file.size() - rest.size();
-    TakeUntil(rest, '\n');
-  }
-  return 0;
-}
-
 /// `curve` is the last "ind" met, on this line or an earlier one.
 void ParseGraphSettings(const QString& line, DtuGraphSettings& graph, int& curve) {
   constexpr int kMostCurves = 200;
@@ -374,7 +360,7 @@ DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<
   std::string_view rest(all.data(), all.size());
 
   DtuTable table;
-  const std::size_t rows_after = PlaceOfDate(rest);
+  const std::size_t rows_after = PlaceOfTableDate(rest);
   TableLine kind = TableLine::kText;
   for (int curve = 0; !rest.empty();) {
     std::string_view after = rest;
@@ -406,6 +392,18 @@ DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<
   NameColumns(table);
   MatchCurvesToColumns(table);
   return table;
+}
+
+std::size_t PlaceOfTableDate(std::string_view file) {
+  constexpr int kMostLines = 16;
+  constexpr std::string_view kDate = "Дата:";
+  constexpr std::string_view kDateInAnsi = "\xC4\xE0\xF2\xE0:";
+  std::string_view rest = file;
+  for (int line = 0; line < kMostLines; ++line) {
+    if (rest.starts_with(kDate) || rest.starts_with(kDateInAnsi)) return file.size() - rest.size();
+    TakeUntil(rest, '\n');
+  }
+  return 0;
 }
 
 bool IsTableTextLine(std::string_view line) {

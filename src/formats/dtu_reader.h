@@ -65,6 +65,10 @@ enum class TableVariant { kDtu, kDtn };
 /// Refuses nothing: a file without rows is all information lines. `progress` is told the percentage now and then.
 DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<void(int)>& progress = {});
 
+/// The place of the measurement's date, which follows the user's own texts: before it a channel "12" is no row. 0 when
+/// there is none.
+std::size_t PlaceOfTableDate(std::string_view file);
+
 /// Whether a line of a header would be read as text, and not as keys or as the first row.
 bool IsTableTextLine(std::string_view line);
 

@@ -42,10 +42,12 @@ Series<float> SeriesOfX(std::vector<float> values, std::vector<double> exact) {
   return is_more ? Series(std::move(values), std::move(exact)) : Series(std::move(values));
 }
 
-/// A line such as "12:30" would end the header. A no-break space makes it text, and is trimmed on reading.
-void AppendHeaderLine(std::string& text, QString line) {
+/// A line such as "12:30" from the place `rows_after` on would end the header, and one with a # would be keys. A
+/// no-break space keeps it a text, and is trimmed on reading.
+void AppendHeaderLine(std::string& text, QString line, std::size_t rows_after) {
   const std::string bytes = line.remove('\r').replace('\n', ' ').toStdString();
-  text += (formats::IsTableTextLine(bytes) ? "" : "\xC2\xA0") + bytes + "\r\n";
+  const bool is_text = formats::IsTableTextLine(bytes) || (text.size() < rows_after && bytes.find('#') == bytes.npos);
+  text += (is_text ? "" : "\xC2\xA0") + bytes + "\r\n";
 }
 
 /// A line of captions as it stood in the file, but for what was edited: with the blanks around them, and with as many
@@ -102,16 +104,21 @@ void AppendKeys(std::string& text, const ResultData& data) {
   for (const QString& line : lines) text += line.toStdString() + "\r\n";
 }
 
-std::string TableHeader(const ResultData& data) {
+std::string TableHeader(const ResultData& data, std::size_t rows_after) {
   std::string text = "\xEF\xBB\xBF";
   const qsizetype above_keys = std::min(data.graph.lines_above_keys, data.info_lines.size());
-  for (const QString& line : data.info_lines.first(above_keys)) AppendHeaderLine(text, line);
+  for (const QString& line : data.info_lines.first(above_keys)) AppendHeaderLine(text, line, rows_after);
   AppendKeys(text, data);
-  for (const QString& line : data.info_lines.sliced(above_keys)) AppendHeaderLine(text, line);
+  for (const QString& line : data.info_lines.sliced(above_keys)) AppendHeaderLine(text, line, rows_after);
   const QStringList captions = CaptionLines(data);
   if (!NeedsCaptions(data, captions)) return text;
-  for (const QString& line : captions) AppendHeaderLine(text, line);
+  for (const QString& line : captions) AppendHeaderLine(text, line, rows_after);
   return text;
+}
+
+std::string TableHeader(const ResultData& data) {
+  constexpr std::size_t kNoRows = -1;
+  return TableHeader(data, formats::PlaceOfTableDate(TableHeader(data, kNoRows)));
 }
 
 /// How the rows of a table begin. All begin alike, so that each tells its moment as exactly as the others.
