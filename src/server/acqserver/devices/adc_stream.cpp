@@ -18,9 +18,12 @@ class AdcStream : public Stream {
         channels_(std::move(channels)),
         rate_hz_(static_cast<float>(module.info.adc_rate_hz)),
         state_(state),
-        follows_codes_(follows_codes) {}
+        follows_codes_(follows_codes),
+        awaits_first_(LiesAhead(module.info.adc_position)) {}
 
   double Advance(const qxadc::DeviceInfoBlock& block) override {
+    awaits_first_ = awaits_first_ && LiesAhead(block.adc_position);
+    if (awaits_first_) return 0;
     // The newest frame and one sample more are left alone: the module may still be writing them.
     const std::size_t unread = reader_.Unread(block.adc_position);
     const std::size_t margin = reader_.FrameSamples() + 1;
@@ -32,9 +35,15 @@ class AdcStream : public Stream {
     return static_cast<double>(frames) / reader_.RingFrames();
   }
 
+  int NextWord() const override { return reader_.NextWord(); }
   std::optional<double> TimeCodeLead() const override { return lead_s_; }
 
  private:
+  /// Whether the module has yet to reach the next frame.
+  bool LiesAhead(int module_word) const {
+    return reader_.Unread(module_word) > reader_.RingFrames() * reader_.FrameSamples() / 2;
+  }
+
   template <typename Action>
   void ForEachChannel(Action action) {
     for (std::size_t position = 0; position < channels_.size(); ++position) {
@@ -72,6 +81,7 @@ class AdcStream : public Stream {
   float rate_hz_;
   const SharedState& state_;
   bool follows_codes_;
+  bool awaits_first_;
   std::int64_t frames_taken_ = 0;
   TimeCodeTracker time_codes_;
   std::optional<double> lead_s_;

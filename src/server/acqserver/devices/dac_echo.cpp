@@ -36,6 +36,8 @@ class DacEcho : public Stream {
     return static_cast<double>(frames) / reader_.RingFrames();
   }
 
+  int NextWord() const override { return reader_.NextWord(); }
+
   void Silence(int output) override {
     for (const Output& echoed : outputs_) {
       if (echoed.rings->entry().SubChannel == output) reader_.OverwriteLap(echoed.position, silence_);

@@ -170,14 +170,18 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   dac_runs_ = std::vector<Run>(modules_.dac.size());
   adc_runs_ = std::vector<Run>(modules_.adc.size());
   const bool has_leader = start_ticks != 0 && HasTimeSource();
+  // One that somebody holds exclusively could not be stopped, and is joined when the others have begun.
+  const auto follows = [&](const DeviceInfoBlock& block) {
+    return has_leader && (!KeepsStartTime(block) || block.adc_running != 0);
+  };
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
     const Module& module = modules_.dac[index];
     dac_runs_[index].channels = FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
-    dac_runs_[index].follows = has_leader && !KeepsStartTime(module.info);
+    dac_runs_[index].follows = follows(module.info);
   }
   for (int index = 0; index < std::ssize(modules_.adc); ++index) {
     const Module& module = modules_.adc[index];
-    adc_runs_[index].follows = has_leader && !KeepsStartTime(module.info);
+    adc_runs_[index].follows = follows(module.info);
     adc_runs_[index].tells_begin = !has_leader || CanLead(module.info);
     adc_runs_[index].channels = InputsOf(table, index, module.info);
     const std::uint64_t ticks = adc_runs_[index].follows ? 0 : start_ticks;
@@ -247,6 +251,9 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
   }
 
   before_first_sample();
+  for (int index = 0; index < std::ssize(adc_runs_); ++index) {
+    if (adc_runs_[index].follows == followers && modules_.adc[index].info.adc_running != 0) FindPlace(index);
+  }
   for (int index = 0; index < std::ssize(dac_runs_); ++index) {
     const Run& run = dac_runs_[index];
     if (run.follows == followers && !run.channels.empty() && !run.stream) JoinDac(index);
@@ -261,7 +268,10 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     const bool runs_on = module.info.adc_running != 0;
     const int joined_at = module.info.adc_position;
     StartSpan told{};
-    if (!runs_on) is_delayed |= StartAdc(module, told);
+    if (!runs_on) {
+      taken_.erase(module);
+      is_delayed |= StartAdc(module, told);
+    }
     if (told.to != Clock::time_point()) place(StartedBy(index), told);
     run.read_at = Clock::now();
     if (run.channels.empty()) continue;
@@ -271,6 +281,11 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     // One that has not started still shows where it stopped: its last run has been read already.
     const int start_word = runs_on ? joined_at : module.info.adc_running != 0 ? 0 : module.info.adc_position;
     run.stream = MakeAdcStream(module, run.channels, start_word, state_, follows_codes);
+    const ChannelRings* const first = run.FirstListed();
+    if (first && told.to != Clock::time_point() && module.info.start_time == 0) {
+      const std::chrono::duration<double> ago = Clock::now() - told.to;
+      run.late_s = usual_late_s_ = UptimeSeconds() - ago.count() - UptimeOf(*first);
+    }
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadOverdue();
   }
@@ -377,7 +392,10 @@ std::optional<TimedBegin> Devices::TimedModulesBegan() const {
 
 void Devices::Stop() {
   sensor_watcher_.Watch({});
-  if (std::exchange(running_, false)) NotePlayed();
+  if (std::exchange(running_, false)) {
+    NoteTaken();
+    NotePlayed();
+  }
   begin_.reset();
   adc_runs_.clear();
   dac_runs_.clear();
@@ -433,6 +451,42 @@ void Devices::ReadOverdue() {
   }
 }
 
+double Devices::UptimeOf(const ChannelRings& rings) const {
+  return rings.UncorrectedTime() + state_.ledger().time_zero_uptime_s;
+}
+
+void Devices::NoteTaken() {
+  for (int index = 0; index < std::ssize(adc_runs_); ++index) {
+    const Run& run = adc_runs_[index];
+    const ChannelRings* const listed = run.FirstListed();
+    if (!run.stream || !listed) continue;
+    taken_[modules_.adc[index]] = {run.stream->NextWord(), UptimeOf(*listed) + run.late_s};
+  }
+}
+
+void Devices::FindPlace(int index) {
+  Module& module = modules_.adc[index];
+  module.Refresh();
+  const DeviceInfoBlock& info = module.info;
+  Run& run = adc_runs_[index];
+  const ChannelRings* const listed = run.FirstListed();
+  const auto known = taken_.find(module);
+  const int frame_words = info.adc_channel_count * info.adc_sample_words;
+  if (!listed || known == taken_.end() || frame_words == 0 || module.ring_words == 0) return;
+  const auto& [word, uptime_s] = known->second;
+  // The others are about to begin as late as they did the last time.
+  run.late_s = run.follows ? 0 : usual_late_s_;
+  const double since_s = UptimeOf(*listed) + run.late_s - uptime_s;
+  const std::int64_t place = word + std::llround(since_s * info.adc_rate_hz) * frame_words;
+  const std::int64_t ring = module.ring_words;
+  // What is being sampled now comes with the next transfer or the one after that.
+  const std::int64_t slack = std::min<std::int64_t>(std::llround(info.adc_rate_hz) * frame_words, ring / 4);
+  const std::int64_t ahead = ((place - info.adc_position + slack) % ring + ring) % ring - slack;
+  // Further away, the module has begun anew since.
+  if (ahead > slack + 2 * std::int64_t{info.adc_transfer_words}) return;
+  module.info.adc_position = static_cast<int>((place % ring + ring) % ring);
+}
+
 void Devices::NotePlayed() {
   for (int output = 0; output < std::ssize(dac_runs_); ++output) {
     const ChannelRings* const echo = dac_runs_[output].FirstListed();
@@ -480,6 +534,7 @@ void Devices::Run::Retract() {
   for (ChannelRings* rings : channels) {
     if (rings) rings->Retract();
   }
+  stream.reset();  // It would go on behind what was taken back.
 }
 
 const ChannelRings* Devices::Run::FirstListed() const {
@@ -532,7 +587,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   if (is_sound && run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
   // Judged after the copy, since the server may be held up in the middle of it.
   const auto unread = Clock::now() - std::exchange(run.read_at, asked_at);
-  const bool sampled_on = is_adc && module.info.adc_running != 0 && block.adc_running != 0;
+  const bool sampled_on = is_adc && run.stream && module.info.adc_running != 0 && block.adc_running != 0;
   const double lost_s =
       sampled_on ? LostByOverrun(module.info, unread, is_sound ? block.flag - module.info.flag : 0) : 0;
   if (lost_s > 0) {

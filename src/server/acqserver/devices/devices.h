@@ -86,6 +86,7 @@ class Devices {
     bool follows = false;            ///< Its module stands until those with a source of time have begun.
     bool tells_begin = false;        ///< Its module begins at the start time by the source itself.
     bool has_begun = false;          ///< One that tells it.
+    double late_s = 0;               ///< By how much its samples are taken after their channels' time.
     Clock::time_point read_at;
     Outcome outcome = Outcome::kRead;
 
@@ -96,6 +97,12 @@ class Devices {
     const ChannelRings* FirstListed() const;
     /// The time just after the newest sample of its channels.
     double ReachedTime() const;
+  };
+
+  /// Which sample of an ADC's ring was taken when, by `UptimeSeconds`.
+  struct Taken {
+    int word;
+    double uptime_s;
   };
 
   /// What is known of a start with a start time, by `UptimeSeconds`.
@@ -128,7 +135,12 @@ class Devices {
   /// A module that has not begun with the others, as its source tells another time, follows them.
   void LeaveTimedStart(int index);
   bool HasOutputInUse(const DeviceAddress& module) const;
+  /// When the next sample is taken, by its channel's time.
+  double UptimeOf(const ChannelRings& rings) const;
+  void NoteTaken();
   void NotePlayed();
+  /// For a module that could not be stopped: has it stand where it samples at its channels' time.
+  void FindPlace(int index);
   void JoinDac(int index);
   void ReadDac(int index);
   Outcome ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc);
@@ -137,6 +149,8 @@ class Devices {
   Modules modules_;
   std::vector<Run> adc_runs_;
   std::vector<Run> dac_runs_;
+  std::map<DeviceAddress, Taken> taken_;
+  double usual_late_s_ = 0;  ///< `Run::late_s` of the last module that was started.
   std::map<DeviceAddress, Played> played_;
   std::optional<Begin> begin_;  ///< Until a timed start has come.
   SensorWatcher sensor_watcher_;

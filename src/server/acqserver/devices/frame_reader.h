@@ -31,6 +31,8 @@ class FrameReader {
   /// How many samples lie before the module's position, which counts 16-bit words.
   std::size_t Unread(int module_word) const { return (Lagging(module_word) + ring_.size() - next_) % ring_.size(); }
 
+  int NextWord() const { return static_cast<int>(next_ * sizeof(Sample) / sizeof(std::int16_t)); }
+
   /// Calls `take` with the next `frames` frames, a piece at a time.
   template <typename Take>
   void Read(std::size_t frames, Take take) {

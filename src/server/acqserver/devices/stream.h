@@ -16,6 +16,8 @@ class Stream {
 
   /// Takes what the module has passed, by its newest block. Returns the fraction of its ring that this was.
   virtual double Advance(const qxadc::DeviceInfoBlock& block) = 0;
+  /// Where in the ring it goes on.
+  virtual int NextWord() const = 0;
   /// An echo drops all that is queued for this output of its module.
   virtual void Silence(int /*output*/) {}
 
@@ -30,8 +32,8 @@ using FrameChannels = std::vector<ChannelRings*>;
 /// How much of its level a live channel keeps from one cycle to the next.
 inline constexpr double kLiveLevelDecay = 0.95;
 
-/// The inputs, from word `start_word` of the ring on. Where it `follows_codes`, time codes in 32-bit samples correct
-/// the channels' time as soon as time zero is known by a source.
+/// The inputs, from word `start_word` of the ring on, which may have yet to come. Where it `follows_codes`, time codes
+/// in 32-bit samples correct the channels' time as soon as time zero is known by a source.
 std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word,
                                       const SharedState& state, bool follows_codes);
 

@@ -14,6 +14,7 @@
 #include "support/process.h"
 #include "support/rig.h"
 #include "support/trace.h"
+#include "support/wire.h"
 #include "sync/Synchronization/settings.h"
 #include "sync/clockview/main_dialog.h"
 #include "sync/clockview/time_view.h"
@@ -48,7 +49,7 @@ class TwoClocks : public testing::Test {
   /// The same for a sample of the newest run that was taken about then.
   double MomentOfSample(int module, float sample, double expected_s) {
     constexpr int kRampCounts = 32'768;
-    const double count = std::round(sample / client_->MinLevel(module));
+    const double count = std::round(sample / client_->MaxLevel(module) * full_scale_[module]);
     const double start_s = test::Trace(modules_[module]).Runs().back().clock_s;
     const double laps = std::round(((expected_s - start_s) * kRateHz - count) / kRampCounts);
     return start_s + (count + 1 + laps * kRampCounts) / kRateHz;
@@ -58,10 +59,10 @@ class TwoClocks : public testing::Test {
     return QDateTime::currentMSecsSinceEpoch() / 1000.0 - (test::TraceClock() - moment_s) + kReceiverAheadS;
   }
 
-  void ExpectOneTime(const char* after) {
+  void ExpectOneTime(const char* after, double uncertain_s = 0.002) {
     const double time_s = client_->WaitSeconds(1, 0.5) - 0.1;  // The traces are 0.2 s late.
     const double moment_s = MomentOf(0, time_s);
-    EXPECT_NEAR(MomentOf(1, time_s), moment_s, 0.002) << after;
+    EXPECT_NEAR(MomentOf(1, time_s), moment_s, uncertain_s) << after;
     const double named_s = names_time_ ? client_->GetStartTime() + time_s : SourceTimeAt(moment_s);
     EXPECT_NEAR(named_s, SourceTimeAt(moment_s), 0.02) << after;
     EXPECT_TRUE(WaitFor([&] { return std::abs(client_->WorkingTime() - client_->CurrentTime(0)) < 0.05; })) << after;
@@ -71,7 +72,8 @@ class TwoClocks : public testing::Test {
                                                  Module(2, "")};
   const test::Rig rig_{modules_};
   std::optional<test::Client> client_{std::in_place};
-  bool names_time_ = true;  ///< By the receiver, also.
+  bool names_time_ = true;                                 ///< By the receiver, also.
+  std::array<double, 2> full_scale_ = {1 << 15, 1 << 15};  ///< Of each module's converter.
 };
 
 TEST_F(TwoClocks, HaveOneTimeFromATimedStartOnWhateverHappensBesideThem) {
@@ -182,6 +184,35 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhereTheSecondModulesOwnSourceTellsAnother) {
     test::RunEventsFor(std::chrono::seconds(2));
     names_time_ = ahead_s != 0;
     ExpectOneTime(names_time_ ? "its clock is behind" : "its clock is ahead");
+  }
+}
+
+TEST_F(TwoClocks, HaveOneTimeAlsoWhileSomebodyHoldsOneOfThemExclusively) {
+  constexpr int kHeld = 1;
+  const test::RigModule slow_to_tell = test::OnUsb(
+      {.type = 17, .serial = 2, .rate_hz = kRateHz, .bits = 32, .inputs = {test::Ramp()}, .trace = modules_[1].trace});
+  for (const test::RigModule& held : {Module(2, modules_[0].more_keys), Module(2, ""), slow_to_tell}) {
+    SCOPED_TRACE(held.more_keys.toStdString());
+    client_->PointAllInfo().status = 0;  // So that the next one takes the place of the last in the list.
+    rig_.Rewrite(modules_[0]);
+    client_->WaitForNoChannel("Sig_2_1");
+    rig_.Rewrite({modules_[0], held});
+    client_->WaitForChannel("Sig_2_1");
+    full_scale_[kHeld] = held.bits == 32 ? 1 << 23 : 1 << 15;
+    ASSERT_EQ(qxadc::QxOpen(17, kHeld) | qxadc::QxExclusive1Open(17, kHeld), qxadc::kOk);
+    dataport::CDataportCtrl generator;
+    ASSERT_EQ(generator.ConnectDac(0), 0);
+    names_time_ = false;
+    // A real module begins at some moment of a longer call.
+    const double uncertain_s = held.bits == 32 ? 0.01 : 0.002;
+    ExpectOneTime("an output was taken", uncertain_s);
+
+    const double before_s = client_->GetStartTime();
+    client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
+    ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
+    names_time_ = true;
+    ExpectOneTime("a timed start", uncertain_s);
+    ASSERT_EQ(qxadc::QxExclusive1Close(17, kHeld) | qxadc::QxClose(17, kHeld), qxadc::kOk);
   }
 }
 
