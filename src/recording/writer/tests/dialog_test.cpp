@@ -46,7 +46,8 @@ class Window : public testing::Test {
     return WaitFor([&] { return Control("record").isEnabled(); });
   }
 
-  const test::Rig rig_{{.rate_hz = 2500, .inputs = {test::Ramp(), test::Dc(1)}}};
+  const test::RigModule module_{.rate_hz = 2500, .inputs = {test::Ramp(), test::Dc(1)}};
+  const test::Rig rig_{module_};
   test::Client client_;
   std::optional<test::RunningDialog<CWriterDlg>> dialog_;
 };
@@ -241,7 +242,7 @@ TEST_F(Window, TicksStayWithTheirChannelsWhenTheListChanges) {
   leaving = std::make_unique<test::Publisher>("leaving", 100);
   ASSERT_TRUE(WaitFor([&] { return is_listed("leaving"); }));
   EXPECT_EQ(list.ClearedNames(), QStringList(cleared)) << "its box is as it was";
-  const test::Publisher late("late", 100);
+  rig_.Rewrite({module_, {.serial = 7, .rate_hz = 2500, .inputs = {test::Dc(1)}, .channels = {{.name = "late"}}}});
   ASSERT_TRUE(WaitFor([&] { return is_listed("late"); }));
   EXPECT_EQ(list.ClearedNames(), (QStringList{cleared, "late"})) << "as when the program last ended";
 }
