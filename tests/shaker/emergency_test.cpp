@@ -64,7 +64,7 @@ TEST_P(EmergencyKey, EndsTheDriveWhateverIsInItsWayAndLeavesTheNextStartToTheUse
     Start();
     AwaitDrive();
     const QPoint start_button = program_->PlaceOf("start");
-    program_->Hang(2s);
+    program_->Hang(4s);  // A busy computer is slow to press the key.
     test::RunEventsFor(100ms);
     desktop().Click(start_button);
     ExpectSilenceAfter(kEmergencyKey);
@@ -119,7 +119,7 @@ TEST_P(EmergencyKey, AlsoServesWhenTheSpaceBarComesFirst) {
     SCOPED_TRACE(held.count());
     Start();
     AwaitDrive();
-    program_->Hang(2s);
+    program_->Hang(4s);  // A busy computer is slow to press the key.
     test::RunEventsFor(100ms);
     desktop().Hold({"space", "ctrl"}, held);
     ExpectSilence(1);
