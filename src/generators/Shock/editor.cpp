@@ -44,6 +44,7 @@ void CShockEditor::ScaleAccelerations(double factor) {
   for (SHOCKPROFILE* profile : {&applied_, &working_}) {
     profile->amplitude = static_cast<float>(factor * profile->amplitude);
     profile->preliminary_amplitude = static_cast<float>(factor * profile->preliminary_amplitude);
+    PreliminaryRange(*profile).Limit(profile->preliminary_amplitude);  // It depends on the unit.
   }
 }
 

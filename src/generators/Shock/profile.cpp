@@ -18,7 +18,8 @@ shaker::ValueRange FallRange(const SHOCKPROFILE& profile) {
 }
 
 shaker::ValueRange PreliminaryRange(const SHOCKPROFILE& profile) {
-  return {1, std::max(profile.amplitude / 10, 1.0f)};
+  const float least = std::min(profile.amplitude, 1.0f);
+  return {least, std::max(profile.amplitude / 10, least)};
 }
 
 void LimitProfile(SHOCKPROFILE& profile) {

@@ -119,6 +119,16 @@ TEST(ShockProject, IsWrittenLineByLineAndReadBack) {
   EXPECT_EQ(std::get<Project>(ReadProject(path)), other);
 }
 
+TEST(ShockProfile, PreliminaryShocksHaveATenthOfTheAmplitudeOrOneUnitButAreNeverStrongerThanTheMainOnes) {
+  for (const auto& [amplitude, least, most] : {std::tuple(0.3f, 0.3f, 0.3f), {5, 1, 1}, {50, 1, 5}}) {
+    for (const auto& [wanted, allowed] : {std::pair(0.01f, least), {100, most}}) {
+      SHOCKPROFILE profile{.amplitude = amplitude, .preliminary_amplitude = wanted};
+      LimitProfile(profile);
+      EXPECT_EQ(profile.preliminary_amplitude, allowed) << amplitude;
+    }
+  }
+}
+
 TEST(ShockProject, WildValuesComeIntoTheEditorsRangesAndWhatIsNoValueChangesNothing) {
   const QString path =
       test::WriteFile(test::ScratchPath("wild.shk"),
