@@ -15,7 +15,8 @@ void ShockRecords::Add(const std::vector<float>& record, bool is_counted) {
 
 void SeriesResults::Add(const SeriesProgress& progress) {
   status = progress.status;
-  if (!progress.shock) return;
+  // Preliminary pulses that follow a pause are none of the test's, whose last shock stays to be reported.
+  if (!progress.shock || (status.stage == Stage::kPreliminary && status.shocks_done > 0)) return;
   const HeardShock& shock = *progress.shock;
   if (shock.is_counted) table.push_back(shock.row);
   control.Add(shock.record, shock.is_counted);

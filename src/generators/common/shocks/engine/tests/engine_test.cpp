@@ -69,6 +69,10 @@ TEST(SeriesResults, OnlyCountedShocksMakeRowsAndMeansAndAFailedReadKeepsTheLastR
   EXPECT_THAT(results.control.average, testing::ElementsAre(11));
   EXPECT_THAT(results.Sensor(0).last, testing::ElementsAre(20));
   EXPECT_THAT(results.Sensor(0).average, testing::ElementsAre(20));
+
+  results.Add({.status = {.stage = Stage::kPreliminary, .shocks_done = 2}, .shock = HeardShock{{1}, {1}, {{1}}}});
+  EXPECT_THAT(results.control.last, testing::ElementsAre(12))
+      << "a preliminary one after a pause is none of the test's";
 }
 
 }  // namespace
