@@ -47,6 +47,7 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
   return {.response = {.low_hz = kLowestHz,
                        .high_hz = profile.HighestHz(),
                        .rms_mv = profile.noise_mv,
+                       .most_rms = profile.amplitude * shaker::kNoiseShare,
                        .duration_s = profile.noise_duration_s,
                        .estimate = {rate_hz, kBlocksInRecord * block, kBlocksInRecord, kLowestHz, profile.HighestHz()}},
           .count = profile.shock_count,

@@ -35,6 +35,7 @@ shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {
   return {.response = {.low_hz = kNoiseLowHz,
                        .high_hz = kNoiseHighHz,
                        .rms_mv = profile.noise_mv,
+                       .most_rms = profile.amplitude * shaker::kNoiseShare,
                        .duration_s = profile.noise_duration_s,
                        .estimate = {rate_hz, record_length, 1, 0, kNoiseHighHz, ResponseScale(rate_hz)}},
           .count = profile.count,

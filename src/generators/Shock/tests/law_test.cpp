@@ -374,11 +374,11 @@ TEST(ShockLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoShockTooStro
     double seconds;
     Stage stage;
     double times;
-  } cases[] = {{true, 9, Stage::kResponse, 3},
+  } cases[] = {{true, 9, Stage::kResponse, 10},
                {true, 17.5, Stage::kPreliminary, 10},
                {true, 25, Stage::kMain, 30},
-               {false, 9, Stage::kResponse, 3},
-               {false, 20, Stage::kMain, 3}};
+               {false, 4, Stage::kResponse, 30},
+               {false, 20, Stage::kMain, 30}};
   for (const auto& [preliminary, seconds, stage, times] : cases) {
     for (const bool by_button : {true, false}) {
       SHOCKPROFILE profile = TenG();

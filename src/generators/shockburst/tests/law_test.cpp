@@ -102,7 +102,8 @@ TEST(BurstLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoBurstTooStro
     double seconds;
     Stage stage;
     double times;
-  } cases[] = {{3, Stage::kResponse, 3}, {19, Stage::kPreliminary, 10}, {24, Stage::kMain, 30}};
+  } cases[] = {
+      {3, Stage::kResponse, 30}, {4.5, Stage::kResponse, 10}, {19, Stage::kPreliminary, 10}, {24, Stage::kMain, 30}};
   for (const auto& [seconds, stage, times] : cases) {
     for (const bool by_button : {true, false}) {
       BurstRun run(FiveG(10));

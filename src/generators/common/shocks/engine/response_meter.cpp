@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
 #include "generators/common/control/drive_signals.h"
 #include "generators/common/control/motion.h"
@@ -32,21 +33,34 @@ std::vector<float> FlatNoise(const ResponsePlan& plan, double rate_hz) {
   return {noise.begin(), noise.end()};
 }
 
+/// Of the quarters of a record: a knock is not in all of them.
+float QuietestRms(std::span<const float> record) {
+  const std::size_t quarter = record.size() / 4;
+  double quietest = dsp::StandardDeviation(record.first(quarter));
+  for (int index = 1; index < 4; ++index) {
+    quietest = std::min(quietest, dsp::StandardDeviation(record.subspan(index * quarter, quarter)));
+  }
+  return static_cast<float>(quietest);
+}
+
 }  // namespace
 
 std::size_t ControlRow(std::span<const CHANNELINFO> rows) {
   return std::ranges::find(rows, Role::kControl, &CHANNELINFO::role) - rows.begin();
 }
 
-ResponseMeter::ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, ChannelId control, float most_mv)
+ResponseMeter::ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, ChannelId control, float most_mv,
+                             std::optional<float> usual_rms)
     : port_(port),
       output_(output),
       plan_(plan),
       control_(control),
       block_(plan.estimate.record_length / plan.estimate.decimation),
+      usual_rms_(usual_rms.value_or(0)),
       noise_(FlatNoise(plan, output.Rate())),
       estimator_(plan.estimate) {
   ClipTo(noise_, most_mv);
+  approach_.Begin(usual_rms ? Approach::kFirstShare : 1, 1);
 }
 
 ResponseMeter::Outcome ResponseMeter::Measure(double now_s) {
@@ -61,13 +75,22 @@ int ResponseMeter::QueueNoise() {
   const std::optional<double> played_s = output_.Time();
   if (!noise_floor_ || !played_s) return Output::kHeld;
   const auto block = static_cast<std::size_t>(kNoiseBlockS * output_.Rate());
-  while (output_.DriveEnd() < *played_s + kNoiseLeadS) {
-    const auto piece = std::span(noise_).subspan(noise_position_, std::min(block, noise_.size() - noise_position_));
-    const double start_s = output_.DriveEnd().value_or(*played_s + 2 * Output::kLeastLeadS);
+  while (is_adjusted_ || output_.DriveEnd() < *played_s + kNoiseLeadS) {
+    const auto next = std::span(noise_).subspan(noise_position_, std::min(block, noise_.size() - noise_position_));
+    std::vector<float> piece(next.begin(), next.end());
+    dsp::Scale(piece, approach_.Gain());
+    const double soonest_s = *played_s + 2 * Output::kLeastLeadS;
+    const double end_s = output_.DriveEnd().value_or(soonest_s);
+    const double start_s = is_adjusted_ ? std::min(end_s, soonest_s) : end_s;
     if (const int code = output_.Continue(start_s, piece); code != 0) return code;
+    if (std::exchange(is_adjusted_, false)) due_s_ = start_s + RecordSeconds() + kRingDownS;
     noise_position_ = (noise_position_ + piece.size()) % noise_.size();
   }
   return 0;
+}
+
+float ResponseMeter::AnswerRms() const {
+  return estimates_ > 0 ? Coefficient() * approach_.Gain() * static_cast<float>(plan_.rms_mv) / 1000 : usual_rms_;
 }
 
 bool ResponseMeter::IsDone() const {
@@ -86,8 +109,7 @@ bool ResponseMeter::MeasureRest(double now_s) {
 
 ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
   const std::size_t length = plan_.estimate.record_length;
-  if (output_.IsDisturbed(now_s - static_cast<double>(length) / plan_.estimate.rate_hz, now_s))
-    return Outcome::kNothing;
+  if (output_.IsDisturbed(now_s - RecordSeconds(), now_s)) return Outcome::kNothing;
   std::vector<float> drive(length);
   std::vector<float> heard(length);
   const ReadResult answer = port_.Read(control_, now_s, heard);
@@ -98,12 +120,27 @@ ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
   drive_peak_mv_ = PeakMagnitude(std::span(drive).last(block_));
   const double drive_mv = dsp::StandardDeviation(std::span(drive).last(block_));
   const double level = dsp::StandardDeviation(std::span(heard).last(block_));
+  if (drive_mv > 0 && !approach_.HasArrived() && !HearWeakNoise(heard)) return Outcome::kNothing;
   if (!(level > 2 * noise_floor_->deviation && drive_mv > 0)) return Outcome::kNothing;
 
   response_ = estimator_.EstimateInverseResponse(drive, heard);
   coefficient_sum_ += 1000 * level / drive_mv;
   ++estimates_;
   return Outcome::kEstimated;
+}
+
+bool ResponseMeter::HearWeakNoise(std::span<const float> heard) {
+  constexpr float kRestError = 0.3f;   // What the sensor gives at rest is taken off but for so much.
+  constexpr float kLeastShare = 0.9f;  // Unlike a pulse, noise tells its level exactly.
+  const auto rest = static_cast<float>(noise_floor_->deviation);
+  const float answer = std::sqrt(std::max(std::pow(QuietestRms(heard), 2.0f) - rest * rest, 0.0f));
+  const float due = usual_rms_ > 0 ? usual_rms_ : plan_.most_rms;
+  const float gain = approach_.Gain();
+  const Approach::Verdict verdict = approach_.Hear({gain, answer, kRestError * rest, due, gain * usual_rms_});
+  const bool is_low = verdict == Approach::Verdict::kTells && gain < 1 && answer < kLeastShare * due;
+  if (is_low) approach_.Begin(gain * due / answer, 1);
+  is_adjusted_ = is_low || verdict == Approach::Verdict::kDoesNot;
+  return verdict == Approach::Verdict::kTells && !is_low;
 }
 
 }  // namespace qelora::shaker

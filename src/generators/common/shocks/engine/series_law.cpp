@@ -35,7 +35,8 @@ SeriesLaw::SeriesLaw(const LawContext& context, const SeriesSetup& setup, const 
 
 void SeriesLaw::MeasureResponseAnew() {
   status_.stage = Stage::kResponse;
-  meter_.emplace(port(), output(), plan_.response, control().id, setup_.shaker.VoltageMv());
+  const float usual_rms = meter_->AnswerRms();
+  meter_.emplace(port(), output(), plan_.response, control().id, setup_.shaker.VoltageMv(), usual_rms);
 }
 
 void SeriesLaw::BeginStage(Stage stage, double delay_s) {
