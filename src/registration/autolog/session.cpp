@@ -17,7 +17,10 @@ Session::Session(dataport::CDataportCtrl& port, SessionEvents events, std::stop_
 
 DeviceList Session::BuildDeviceList() {
   entries_ = FindRecorders();
-  if (entries_.empty()) return {};
+  if (entries_.empty()) {
+    device_.Close();  // It may come back, and could not be measured then until the user has read of its loss.
+    return {};
+  }
   const auto known = std::ranges::find(entries_, held_);
   const int chosen = known == entries_.end() ? 0 : known - entries_.begin();
   const bool is_new = std::exchange(held_, entries_[chosen]) != entries_[chosen];

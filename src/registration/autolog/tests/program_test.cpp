@@ -431,6 +431,29 @@ TEST_F(Autolog, ALostServerEndsIt) {
   EXPECT_TRUE(WaitFor([&] { return !dialog_->isVisible(); }));
 }
 
+TEST_F(Autolog, ARecorderThatComesBackIsMeasuredThoughNobodyHasReadOfItsLoss) {
+  MakeFiles("configure(1, 1)");
+  const test::CommandTrace trace;
+  const auto recorder = [&](const QString& fault) {
+    test::RigModule module = Kalda();
+    module.inputs.resize(1);
+    return test::OnEthernet(module, test::OwnAddress(), trace.Key() + fault);
+  };
+  const auto starts = [&] {
+    return std::ranges::count_if(trace.Commands(), [](const QByteArray& command) {
+      return test::WordAt(command, 0) == 18 && test::WordAt(command, 4) == 1;
+    });
+  };
+  rig_.emplace(recorder(""));
+  test::RemoteWindow program("autolog");
+  ASSERT_TRUE(program.WaitForText("card_files", "INFO.ADC"));
+  rig_->Rewrite(recorder(R"(, "down": true)"));
+  test::RunEventsFor(std::chrono::seconds(4));
+  const auto before = starts();
+  rig_->Rewrite(recorder(""));
+  EXPECT_TRUE(WaitFor([&] { return starts() > before; }));
+}
+
 TEST_F(Autolog, AHostListsSetsTheClockConvertsAndUploads) {
   MakeFiles(kToneCard);
   rig_.emplace(test::OnUsb(Kalda()));
