@@ -399,9 +399,12 @@ std::size_t PlaceOfTableDate(std::string_view file) {
   constexpr std::string_view kDate = "Дата:";
   constexpr std::string_view kDateInAnsi = "\xC4\xE0\xF2\xE0:";
   std::string_view rest = file;
-  for (int line = 0; line < kMostLines; ++line) {
+  for (int number = 0; number < kMostLines; ++number) {
     if (rest.starts_with(kDate) || rest.starts_with(kDateInAnsi)) return file.size() - rest.size();
-    TakeUntil(rest, '\n');
+    const std::string_view line = TakeUntil(rest, '\n');
+    const TableLine kind = ClassifyLine(line);
+    const bool is_row = kind == TableLine::kNumbers || kind == TableLine::kDates;
+    if (is_row && line.find('\t') != line.npos) break;
   }
   return 0;
 }

@@ -66,7 +66,7 @@ enum class TableVariant { kDtu, kDtn };
 DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<void(int)>& progress = {});
 
 /// The place of the measurement's date, which follows the user's own texts: before it a channel "12" is no row. 0 when
-/// there is none.
+/// there is none, or only after rows of several cells.
 std::size_t PlaceOfTableDate(std::string_view file);
 
 /// Whether a line of a header would be read as text, and not as keys or as the first row.

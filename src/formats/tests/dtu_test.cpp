@@ -40,6 +40,7 @@ TEST(DtuWriter, ReportKeysHaveNoTrailingBlanks) {
 }
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 using Columns = std::vector<std::vector<float>>;
 
 DtuTable ParseDtu(const QByteArray& text) {
@@ -99,6 +100,7 @@ TEST(DtuReader, AChannelsNameOrACommentOfDigitsIsNoRow) {
     EXPECT_THAT(table.info_lines, ElementsAre("Спектр", "12", "3.5", "Дата:   28-12-2026"));
     EXPECT_EQ(ValuesOf(table), (Columns{{1}, {2}}));
   }
+  EXPECT_THAT(ParseDtu("1\t2\n3\t4\nДата:   28-12-2026\n").info_lines, IsEmpty()) << "rows above a date";
 }
 
 TEST(DtuReader, ListsKeepTheirCaptionsAndTheirValuesStayUnderThem) {
