@@ -36,6 +36,11 @@ constexpr double kSearchS = 0.03;
 /// In blocks of a spectrum. A record of the response stays well within the server's ring.
 constexpr std::size_t kBlocksInRecord = 2;
 
+/// Pulses that go unheard for so long raise an alarm.
+double LongestSilence(const SHOCKPROFILE& profile) {
+  return std::max(8 * profile.PeriodSeconds(), 10.0);
+}
+
 /// What is read beyond either end of the window.
 std::ptrdiff_t MarginOf(const SHOCKPROFILE& profile, double rate_hz) {
   return std::lround(kSearchS * rate_hz) + 2 * PulseLength(profile, rate_hz) + 1;
@@ -54,7 +59,7 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
           .period = std::llround(profile.PeriodSeconds() * rate_hz * shaker::kShockRateRatio),
           .lead_s = kPulseLeadS,
           .record_s = std::max(window_s, SpanOfMotion(profile).after_s + 1 / rate_hz),
-          .longest_silence_s = std::max(8 * profile.PeriodSeconds(), 10.0),
+          .longest_silence_s = LongestSilence(profile),
           .wording = {.response_begins = "Начинается измерение АФЧХ",
                       .preliminary_begins = "Начинаются предварительные удары",
                       .main_begins = "Начинается воспроизведение ударов",
@@ -131,7 +136,12 @@ bool ShockLaw::Judge(const PlayedPulse& pulse) {
       is_main ? kLeastMainShare * profile_.amplitude : kLeastPreliminaryShare * profile_.preliminary_amplitude;
   const float rest_peak = shaker::PeakMagnitude(std::span(record).first(margin));
   const bool tells_level = is_main || TellsLevel(pulse.gain, peak, rest_peak);
-  if (peak <= std::max(least_peak, kLeastAboveRest * rest_peak)) return true;
+  if (peak <= std::max(least_peak, kLeastAboveRest * rest_peak)) {
+    // The main stage is watched by its own clock. An approach that still rises has yet to be heard.
+    if (!is_main && tells_level && ++unheard_ * profile_.PeriodSeconds() > LongestSilence(profile_)) ReportSilence();
+    return true;
+  }
+  unheard_ = 0;
 
   const std::ptrdiff_t centre = LocatePulse(search_from + peak_place, upward, required_, profile_, Rate());
   const std::ptrdiff_t from = centre - window / 2;
@@ -156,6 +166,7 @@ bool ShockLaw::Judge(const PlayedPulse& pulse) {
 }
 
 void ShockLaw::BeginPreliminaryStage(float gain) {
+  unheard_ = 0;
   approach_.Begin(gain, most_gain_ * profile_.preliminary_amplitude / profile_.amplitude);
   BeginStage(Stage::kPreliminary);
 }

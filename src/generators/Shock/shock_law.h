@@ -53,6 +53,8 @@ class ShockLaw : public shaker::SeriesLaw {
   /// By which they have been right since the response was measured.
   float most_gain_ = 1;
   shaker::Approach approach_;
+  /// Preliminary pulses in a row.
+  int unheard_ = 0;
   /// Of the preliminary pulses: the peak over the gain, and the stroke over the peak.
   std::vector<float> answers_;
   std::vector<float> strokes_;

@@ -453,12 +453,15 @@ TEST(ShockLaw, ASensorThatComesOffInAPauseDoesNotHaveTheDriveRaised) {
   EXPECT_LT(PeakOf(run.stand.OutputBetween(resumed_s, run.stand.Now())), 50);
 }
 
-TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTestWithAWord) {
+TEST(ShockLaw, UnheardPulsesRaiseAnAlarmInEitherStageOrEndTheTestWithAWord) {
   ShockRun run(TenG());
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
   run.stand.Rewire(test::StandardShaker(2));
-  EXPECT_EQ(run.UntilAlarm(20).text, "");
-  EXPECT_EQ(run.results.status.stage, Stage::kPreliminary);
+  for (int times = 0; times < 2; ++times) {  // Whoever goes on without a change is asked again.
+    EXPECT_EQ(run.UntilAlarm().text, kLinkLost);
+    EXPECT_EQ(run.results.status.stage, Stage::kPreliminary);
+    run.law().Resume();
+  }
   run.stand.Rewire(test::StandardShaker());
   ASSERT_TRUE(run.UntilStage(Stage::kMain));
 
@@ -471,7 +474,7 @@ TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTest
   run.stand.Rewire(test::StandardShaker(0));
   ASSERT_TRUE(run.UntilEnd());
   EXPECT_EQ(run.results.table.size(), 8);
-  EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 2);
+  EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 4);
 }
 
 TEST(ShockLaw, HumAsStrongAsThePreliminaryPulsesDoesNotMoveTheFirstMainOne) {
