@@ -80,9 +80,10 @@ std::unique_ptr<shaker::ControlLaw> CShockDlg::BeginTest(const shaker::LawContex
 QStringList CShockDlg::SetupLines() const {
   const SHOCKPROFILE& p = tested_.profile;
   return {QString::asprintf("cc=%d", ControlChannel()->id),
-          QString::asprintf("a=%.1f\td=%.1f\td1=%.2f\td2=%.2f\tn=%d\tnm=%d\tt=%d\td=%d\tpp=%d\tss=%d", p.amplitude,
-                            p.duration_ms, p.rise_ms, p.fall_ms, p.shock_count, p.shocks_per_minute,
-                            static_cast<int>(p.type), static_cast<int>(p.direction), p.compensation, p.seismic)};
+          QString::asprintf("a=%s\td=%.1f\td1=%.2f\td2=%.2f\tn=%d\tnm=%d\tt=%d\td=%d\tpp=%d\tss=%d",
+                            qUtf8Printable(shaker::AccelerationText(p.amplitude)), p.duration_ms, p.rise_ms, p.fall_ms,
+                            p.shock_count, p.shocks_per_minute, static_cast<int>(p.type), static_cast<int>(p.direction),
+                            p.compensation, p.seismic)};
 }
 
 shaker::PeakMotion CShockDlg::LeastMotion(const QString& unit) const {

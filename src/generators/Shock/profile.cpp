@@ -1,5 +1,7 @@
 #include "generators/Shock/profile.h"
 
+#include "generators/common/control/motion.h"
+
 namespace qelora::shock {
 
 shaker::ValueRange RateRange(const SHOCKPROFILE& profile) {
@@ -42,8 +44,8 @@ QString TypeName(PulseType type) {
 
 QString DescribeProfile(const SHOCKPROFILE& profile, const QString& unit) {
   QString text = TypeName(profile.type) + (profile.seismic ? "сейсмоудар" : "удар");
-  text += QString::asprintf(" : амплитуда %.1f %s, длит-ть %.1f мс", profile.amplitude, qUtf8Printable(unit),
-                            profile.duration_ms);
+  text += QString(" : амплитуда %1 %2").arg(shaker::AccelerationText(profile.amplitude), unit);
+  text += QString::asprintf(", длит-ть %.1f мс", profile.duration_ms);
   if (profile.HasFallTime()) text += QString::asprintf(" (%.2f мс - %.2f мс)", profile.rise_ms, profile.fall_ms);
   return text + QString::asprintf(", кол-во %d", profile.shock_count);
 }

@@ -67,7 +67,8 @@ std::unique_ptr<shaker::ControlLaw> CShockburstDlg::BeginTest(const shaker::LawC
 QStringList CShockburstDlg::SetupLines() const {
   const BURSTPROFILE& p = tested_.profile;
   return {QString::asprintf("cc=%d", p.control_id),
-          QString::asprintf("a=%.1f\tt=%.1f\ttp=%.1f\tt1=%.2f\tt2=%.2f\tn=%d", p.amplitude, p.duration_ms, p.period_ms,
+          QString::asprintf("a=%s\tt=%.1f\ttp=%.1f\tt1=%.2f\tt2=%.2f\tn=%d",
+                            qUtf8Printable(shaker::AccelerationText(p.amplitude)), p.duration_ms, p.period_ms,
                             p.rise_ms, p.fall_ms, p.count)};
 }
 
@@ -108,9 +109,9 @@ shaker::PeakMotion CShockburstDlg::LeastMotion(const QString& unit) const {
 
 QString CShockburstDlg::ProfileText() const {
   const BURSTPROFILE& p = editor_->Profile();
-  return kTestName + QString::asprintf(" : амплитуда %.1f %s, длит-ть %.1f мс (%.1f мс - %.1f мс), кол-во %d",
-                                       p.amplitude, qUtf8Printable(editor_->unit()), p.duration_ms, p.rise_ms,
-                                       p.fall_ms, p.count);
+  return kTestName + QString(" : амплитуда %1 %2").arg(shaker::AccelerationText(p.amplitude), editor_->unit()) +
+         QString::asprintf(", длит-ть %.1f мс (%.1f мс - %.1f мс), кол-во %d", p.duration_ms, p.rise_ms, p.fall_ms,
+                           p.count);
 }
 
 CShockburstDlg::Band CShockburstDlg::ResponseBand() const {

@@ -89,7 +89,8 @@ void CSweepReport::Refresh() {
                           facts.ShakerText(),
                           "Тип испытаний: синусоидальная вибрация",
                           QString::asprintf("Диапазон частот: %.1f - %.1f Гц", lowest_hz, highest_hz),
-                          QString::asprintf("Диапазон амплитуд: %.1f - %.1f g", lowest_g, highest_g),
+                          QString("Диапазон амплитуд: %1 - %2 g")
+                              .arg(shaker::AccelerationText(lowest_g), shaker::AccelerationText(highest_g)),
                           facts.TotalTimeText(),
                           facts.ElapsedTimeText(),
                           shaker::MomentText(results_.last_running)};

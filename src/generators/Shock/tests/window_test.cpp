@@ -121,6 +121,24 @@ TEST_F(ShockMainWindow, AProjectBeyondTheShakerKeepsItsAmplitudeAndRefusesTheSta
   EXPECT_EQ(std::get<Project>(ReadProject(path)).profile.amplitude, 160);
 }
 
+TEST_F(ShockMainWindow, ATextNamesAnAmplitudeWithTheDecimalsThatTellIt) {
+  const int control = server::AdcChannelId(15, 1515, 0);
+  const QString path = test::ScratchPath("weak.shk");
+  ASSERT_TRUE(WriteProject(path, {{.amplitude = 0.04f}, control, {{control, 3}}}));
+  window_->OpenProject(path);
+  EXPECT_THAT(News().back(), testing::HasSubstr("амплитуда 0.04 g"));
+  Press("report");
+  EXPECT_EQ(test::TextOf(test::Control(*window_, "fact_2")).trimmed(), "Амплитуда удара 0.04 g");
+
+  shaker::SHAKERINFO limits = shaker::ReadShakerInUse().value();
+  limits.acceleration_g = 9.96f;
+  ASSERT_TRUE(shaker::WriteCurrentShaker(pathctl::ConfigPath(shaker::kShakerFile), limits));
+  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
+  News();
+  Press("start");
+  EXPECT_THAT(News(), testing::Contains("п. 6.4.25 Амплитуда удара 10.0 g превышает допустимую 9.96 g"));
+}
+
 TEST_F(ShockMainWindow, TheChartKeepsATestWhenTheEditorClosesAndTheReportUntilAnotherProjectIsOpened) {
   window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
   News();

@@ -29,6 +29,11 @@ double GravitiesPerUnit(const QString& unit) {
   return unit == "g" ? 1 : 1 / kStandardGravity;
 }
 
+QString AccelerationText(double acceleration) {
+  const QString text = QString::number(acceleration, 'f', 2);
+  return acceleration < 10 && !text.endsWith('0') ? text : QString::number(acceleration, 'f', 1);
+}
+
 void SubtractOffset(std::span<float> samples, double offset) {
   dsp::Convert(samples, samples, 1, static_cast<float>(offset));
 }

@@ -16,6 +16,9 @@ inline constexpr char kMetricAccelerationUnit[] = "м/с^2";
 bool IsAccelerationUnit(const QString& unit);
 /// What turns a sensor's samples into g: any unit but "g" counts as m/s².
 double GravitiesPerUnit(const QString& unit);
+/// An acceleration as a sentence has it: with one decimal, and below 10 with the second of an editor's field where that
+/// is not 0.
+QString AccelerationText(double acceleration);
 
 void SubtractOffset(std::span<float> samples, double offset);
 

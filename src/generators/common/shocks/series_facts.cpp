@@ -1,9 +1,11 @@
 #include "generators/common/shocks/series_facts.h"
 
+#include "generators/common/control/motion.h"
+
 namespace qelora::shaker {
 
 QString SeriesFacts::AmplitudeText() const {
-  return QString::asprintf("Амплитуда удара %.1f %s ", amplitude, qUtf8Printable(unit));
+  return QString("Амплитуда удара %1 %2 ").arg(AccelerationText(amplitude), unit);
 }
 
 QStringList Series::DocumentLines(const QString& first, const QString& second) const {

@@ -19,7 +19,8 @@ constexpr std::array kListWidths{60, 160, 108, 105, 90, 105};
 /// All but the shock's number.
 QStringList CellsOf(const ShockRow& row) {
   return {QDateTime::fromSecsSinceEpoch(row.time_s).toString("yyyy/MM/dd  HH:mm:ss"),
-          QString::number(row.duration_ms, 'f', 2), QString::number(row.acceleration, 'f', 1),
+          QString::number(row.duration_ms, 'f', 2),
+          QString::number(row.acceleration, 'f', row.acceleration < 1 ? 3 : 1),
           QString::number(row.motion.velocity_mm_s, 'f', 1), QString::number(row.motion.displacement_mm, 'f', 1)};
 }
 

@@ -76,8 +76,10 @@ std::optional<JournalEntry> ShockWindow::CheckTest() const {
   constexpr float kRounding = 1.00001f;  // Of an amplitude that has been converted.
   const float amplitude = Describe(device_).amplitude;
   if (amplitude > kRounding * AmplitudeRange(shaker(), unit).max) {
-    return refuse("Амплитуда удара %.1f g превышает допустимую %.1f g", amplitude * GravitiesPerUnit(unit),
-                  shaker().acceleration_g);
+    return JournalEntry{QString("Амплитуда удара %1 g превышает допустимую %2 g")
+                            .arg(AccelerationText(amplitude * GravitiesPerUnit(unit)),
+                                 ShakerNumberText(shaker().acceleration_g).trimmed()),
+                        kRefusalColor, profile_clause_};
   }
   const auto [velocity, displacement] = LeastMotion(unit);
   if (const float limit = shaker().VelocityMmS(); velocity > limit) {
