@@ -4,8 +4,10 @@
 #include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTest>
+#include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <ranges>
 
 #include "activex/spectrogram/spectrogram_view.h"
 #include "analysis/bands/analyser/band_chart.h"
@@ -244,7 +246,9 @@ TEST_F(OctaveDialog, AnInterruptionThatOutlastsTheRingIsBlankInTheSpectrogram) {
   ASSERT_TRUE(WaitFor([&] { return has_tone(1); }));
   source.Skip(25 * kRateHz);
   feed(4);
-  EXPECT_TRUE(WaitFor([&] { return has_tone(1) && has_tone(29); }));
+  // What had not been read by then is gone with the ring.
+  const auto has_earlier_tone = [&] { return std::ranges::any_of(std::views::iota(29, 34), has_tone); };
+  EXPECT_TRUE(WaitFor([&] { return has_tone(1) && has_earlier_tone(); }));
   for (int age = 5; age < 27; ++age) EXPECT_FALSE(has_tone(age)) << age;
 }
 
