@@ -148,6 +148,8 @@ void MainWindow::closeEvent(QCloseEvent* event) {
 }
 
 bool MainWindow::eventFilter(QObject* watched, QEvent* event) {
+  // What comes to a window goes on to its controls.
+  if (event->isInputEvent() && watched->isWindowType()) stops_before_input_ = host_.Stops();
   if (IsRunning()) KeepStopWithinReach(watched, event);
   return QMainWindow::eventFilter(watched, event);
 }

@@ -250,6 +250,7 @@ class MainWindow : public QMainWindow, public TestSource {
   frame::ResultQueue<std::function<void()>> deliveries_{frame::Delivery::kEvery, [](const auto& call) { call(); }};
   LawHost host_;
   int noted_stops_ = 0;
+  int stops_before_input_ = 0;  ///< When the latest click or key came in.
   std::unique_ptr<platform::UrgentKey> emergency_key_;
 };
 

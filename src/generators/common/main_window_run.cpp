@@ -24,7 +24,7 @@ bool KeepsUpWith(Port& port, ChannelId channel) {
 }  // namespace
 
 void MainWindow::StartTest() {
-  const int stops = host_.Stops();
+  const int stops = stops_before_input_;
   if (frame::RefuseEntry()) return;
   // The button takes no focus, so what is just being typed, in any window, would count only after the start.
   if (QWidget* edited = QApplication::focusWidget()) edited->clearFocus();
