@@ -13,18 +13,19 @@ constexpr int kBaud = 9600;
 constexpr std::chrono::milliseconds kProbeTime{820};
 constexpr std::chrono::milliseconds kReadingPause{300};
 /// Longer than any pause within a frame.
-constexpr std::chrono::milliseconds kSilence{50};
+constexpr std::chrono::milliseconds kSilence{100};
 
 std::optional<float> AwaitWeight(platform::SerialLine& line, FrameDecoder& decoder) {
-  const QDeadlineTimer deadline(kProbeTime);
+  // Slow scales may send a single frame in that time, and then only the silence behind it shows that it is whole.
+  const QDeadlineTimer deadline(kProbeTime + kSilence);
   std::optional<float> grams;
+  bool is_silent = false;
   while (!decoder.IsSure() && !deadline.hasExpired()) {
-    const QByteArray bytes = line.Read(std::chrono::milliseconds(deadline.remainingTime()));
-    if (bytes.isEmpty()) break;
-    // Slow scales may send a single frame in that time.
-    for (const QByteArray& each : {bytes, line.Read(kSilence)}) {
-      if (const std::optional<float> newer = decoder.Feed(each)) grams = newer;
-    }
+    const bool was_silent = is_silent;
+    const QByteArray bytes = line.Read(was_silent ? std::chrono::milliseconds(deadline.remainingTime()) : kSilence);
+    is_silent = bytes.isEmpty();
+    if (was_silent && is_silent) break;
+    if (const std::optional<float> newer = decoder.Feed(bytes)) grams = newer;
   }
   return grams;
 }
