@@ -1,6 +1,7 @@
 #include "measurements/psucontrol/wishes.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace qelora::psucontrol {
 namespace {
@@ -8,6 +9,10 @@ namespace {
 constexpr std::chrono::seconds kLongestSilence{5};
 /// Also for a supply that answers: a wish that it refuses must not come true when the user no longer thinks of it.
 constexpr std::chrono::seconds kLongestWait{15};
+
+/// The supply's meters are not exact.
+constexpr float kMeterFactor = 1.05F;
+constexpr float kMeterOffset = 0.1F;
 
 constexpr Setting kSendingOrder[] = {
     Setting::kTracking,      Setting::kDigitalSupply, Setting::kBeep,          Setting::kVoltageLimit1,
@@ -40,9 +45,7 @@ std::optional<Wish> Wishes::Next() {
     owes_limit |= IsLimit(setting);
     if (!entry->second.IsDue() || (setting == Setting::kOutputs && owes_limit)) continue;
     if (setting == Setting::kOutputs && std::exchange(limits_in_doubt_, false)) {
-      for (auto& [each, limit] : entries_) {
-        if (IsLimit(each)) limit.progress = Progress::kOwed;
-      }
+      RepeatLimits();
       return Next();
     }
     return Wish{setting, entry->second.value};
@@ -77,6 +80,20 @@ void Wishes::NotePoll(bool good, bool outputs_on) {
   const auto outputs = entries_.find(Setting::kOutputs);
   if (was_bad && came_on && outputs != entries_.end() && outputs->second.value == 0) {
     outputs->second.progress = Progress::kOwed;
+  }
+}
+
+void Wishes::NoteReadings(const Values& readings) {
+  const Values limits = Limits();
+  const bool is_exceeded = std::ranges::any_of(kQuantities, [&](Quantity quantity) {
+    return std::abs(readings[quantity]) > kMeterFactor * std::abs(limits[quantity]) + kMeterOffset;
+  });
+  if (is_exceeded) RepeatLimits();
+}
+
+void Wishes::RepeatLimits() {
+  for (auto& [setting, entry] : entries_) {
+    if (IsLimit(setting)) entry.progress = Progress::kOwed;
   }
 }
 

@@ -45,6 +45,10 @@ class Wishes {
   /// meanwhile go off again unless they were wanted: a query "VOUT1" that has lost its first letter switches them on.
   void NotePoll(bool good, bool outputs_on);
 
+  /// To be called with the outputs on. A reading beyond its limit tells that the supply has other limits: a command was
+  /// damaged on the line, or its power was cut and it has come back on. So they are repeated.
+  void NoteReadings(const Values& readings);
+
   /// Whether anything has ever been wanted of that setting.
   bool Knows(Setting setting) const { return entries_.contains(setting); }
   Values Limits() const;
@@ -65,6 +69,7 @@ class Wishes {
   };
 
   void Lapse();
+  void RepeatLimits();
 
   const platform::Clock& clock_;
   std::map<Setting, Entry> entries_;

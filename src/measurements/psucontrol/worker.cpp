@@ -96,7 +96,10 @@ bool Worker::Serve(PsuDevice& device, const platform::SerialLine& line, Guardian
     const bool good = device.Poll();
     {
       const std::lock_guard lock(mutex_);
-      wishes_.NotePoll(good, device.Known().state.outputs != 0);
+      const PsuState& state = device.Known().state;
+      wishes_.NotePoll(good, state.outputs != 0);
+      // With tracking one output's limits may hold for both.
+      if (good && state.outputs != 0 && state.tracking == 0) wishes_.NoteReadings(device.Known().readings);
     }
     Report(device);
     platform::SleepUnlessStopped(kPollPause, stop);

@@ -57,6 +57,19 @@ TEST(Wishes, SwitchOnLastAndOnlyWithAllLimits) {
   EXPECT_EQ(Round(wishes), "01238+");
 }
 
+TEST(Wishes, RepeatTheLimitsWhenTheSupplyExceedsOne) {
+  Wishes wishes;
+  for (const auto& [code, limit] : {std::pair{0, 10.0f}, {1, -10.0f}, {2, 1.0f}, {3, 0.0f}}) {
+    wishes.Add({Setting{code}, limit});
+  }
+  Round(wishes);
+  wishes.NotePoll(true, true);
+  wishes.NoteReadings({10.05f, -10.05f, 1.01f, 0.01f});
+  EXPECT_EQ(Round(wishes), "");
+  wishes.NoteReadings({9, -32, 0.9f, 0});
+  EXPECT_EQ(Round(wishes), "0123");
+}
+
 TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   using std::chrono::seconds;
   test::FakeClock clock;

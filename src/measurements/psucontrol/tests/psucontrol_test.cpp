@@ -136,6 +136,15 @@ TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
   EXPECT_TRUE(dialog.ClosingFailures().contains("выходы могли остаться включёнными")) << "the user is still there";
 }
 
+TEST(Psucontrol, RepeatsTheLimitsWhenTheSupplyExceedsOne) {
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  SimulatedSupply supply("COM1");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitForReading(Control(dialog, "voltage1"), 3, 0));
+  supply.Answer("VOUT1", "32.000\r\nOK\r\n");
+  EXPECT_TRUE(WaitFor([&] { return supply.Changes().last() == "ISET2 2.000"; }));
+}
+
 TEST(Psucontrol, SwitchesOffAtItsEndAlsoWhenAnAnswerIsLostJustThen) {
   const struct {
     PsuState stored;
