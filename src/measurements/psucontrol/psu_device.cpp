@@ -39,10 +39,10 @@ bool PsuDevice::RefreshStatus() {
   return word.has_value();
 }
 
-bool PsuDevice::Poll() {
+bool PsuDevice::Poll(const std::function<bool()>& gives_way) {
   Values readings{};
   for (const Quantity quantity : {kCurrent1, kCurrent2, kVoltage1, kVoltage2}) {
-    const std::optional<float> reading = ReadSurely(quantity);
+    const std::optional<float> reading = ReadSurely(quantity, gives_way);
     if (!reading) return false;
     readings[quantity] = *reading;
   }
@@ -59,10 +59,11 @@ bool PsuDevice::Poll() {
   return true;
 }
 
-std::optional<float> PsuDevice::ReadSurely(Quantity quantity) {
+std::optional<float> PsuDevice::ReadSurely(Quantity quantity, const std::function<bool()>& gives_way) {
   constexpr int kMostQueries = 3;
   std::optional<float> last = known_.readings[quantity];
   for (int queries = 0; queries < kMostQueries && last; ++queries) {
+    if (gives_way()) return std::nullopt;
     const std::optional<float> reading = link_.QueryReading(quantity);
     if (std::exchange(last, reading) == reading) break;
   }

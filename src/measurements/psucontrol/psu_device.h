@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "measurements/psucontrol/psu_link.h"
@@ -33,13 +34,14 @@ class PsuDevice {
   bool MayBeOn() const { return known_.state.outputs != 0 || outputs_in_doubt_; }
 
   bool RefreshStatus();
-  /// Takes over readings and status, if no answer can have been another's.
-  bool Poll();
+  /// Takes over readings and status, if no answer can have been another's. It ends early once `gives_way`: there are
+  /// six answers or more, each of which may take 3 s.
+  bool Poll(const std::function<bool()>& gives_way = [] { return false; });
 
  private:
   /// Asks until two readings in a row agree, so that a damaged digit does not pass for a change. The first is compared
   /// with the last poll's; of three that all differ the last one counts.
-  std::optional<float> ReadSurely(Quantity quantity);
+  std::optional<float> ReadSurely(Quantity quantity, const std::function<bool()>& gives_way);
   void TakeStatus(unsigned word);
 
   PsuLink link_;

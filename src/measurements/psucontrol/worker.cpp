@@ -21,6 +21,7 @@ Worker::Worker(Handlers handlers) : handlers_(std::move(handlers)), thread_(std:
 void Worker::Want(Wish wish) {
   const std::lock_guard lock(mutex_);
   wishes_.Add(wish);
+  if (wish.setting == Setting::kOutputs) has_new_switch_ = true;
 }
 
 std::optional<PsuState> Worker::Finish() {
@@ -93,7 +94,8 @@ bool Worker::Serve(PsuDevice& device, const platform::SerialLine& line, Guardian
   while (!stop.stop_requested()) {
     guardian.StandBy(line.Device());
     if (SendWishes(device)) return true;
-    const bool good = device.Poll();
+    const bool good = device.Poll([this] { return has_new_switch_.load(); });
+    if (has_new_switch_) continue;
     {
       const std::lock_guard lock(mutex_);
       const PsuState& state = device.Known().state;
@@ -109,6 +111,7 @@ bool Worker::Serve(PsuDevice& device, const platform::SerialLine& line, Guardian
 
 bool Worker::SendWishes(PsuDevice& device) {
   std::unique_lock lock(mutex_);
+  has_new_switch_ = false;
   while (const std::optional<Wish> wish = wishes_.Next()) {
     lock.unlock();
     // All but "off" waits until the supply answers. The wish may lapse in that time, in which even the computer may

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <mutex>
@@ -51,6 +52,8 @@ class Worker {
   std::condition_variable ended_;
   Wishes wishes_;
   Snapshot known_;
+  std::atomic<bool> has_new_switch_ =
+      false;  ///< The outputs are to go on or off, which does not wait for a whole poll.
   bool is_last_round_ = false;
   bool has_ended_ = false;
   /// The thread's own until it has been joined.

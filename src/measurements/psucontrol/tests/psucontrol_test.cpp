@@ -136,6 +136,20 @@ TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
   EXPECT_TRUE(dialog.ClosingFailures().contains("выходы могли остаться включёнными")) << "the user is still there";
 }
 
+TEST(Psucontrol, SwitchesOffBeforeASlowSupplyHasToldAllReadings) {
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  SimulatedSupply supply("COM1");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitForReading(Control(dialog, "voltage1"), 3, 0));
+  supply.DelayReadings(std::chrono::milliseconds(700));
+  const auto received_last = [&](const QString& command) { return supply.Received().last() == command; };
+  for (const char* query : {"VOUT2 ", "IOUT1 "}) ASSERT_TRUE(WaitFor([&] { return received_last(query); }));
+  Click(Control(dialog, "outputs"));
+  ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 0; }));
+  const QStringList received = supply.Received();
+  EXPECT_GT(received.lastIndexOf("IOUT1 "), received.lastIndexOf("VOUT1 "));
+}
+
 TEST(Psucontrol, RepeatsTheLimitsWhenTheSupplyExceedsOne) {
   WriteFile(StateFilePath(), frame::ToBytes(kStored));
   SimulatedSupply supply("COM1");

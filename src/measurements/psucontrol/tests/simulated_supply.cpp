@@ -71,6 +71,7 @@ void SimulatedSupply::Send(QByteArray answer) {
   // The next answer on the line cannot overtake it.
   Clock::time_point due = on_their_way_.empty() ? Clock::now() : on_their_way_.back().first;
   if (received_.back() == "MODEL") due += model_delay_.load();
+  if (received_.back().contains("OUT") && received_.back().endsWith(' ')) due += reading_delay_.load();
   if (is_turn(11)) due += std::chrono::milliseconds(up_to(200));
   if (is_turn(83)) due += std::chrono::milliseconds(3200);
   if (is_turn(23)) answer.replace(up_to(static_cast<int>(answer.size()) - 1), 1, up_to(1) ? "" : "7");

@@ -22,6 +22,8 @@ class SimulatedSupply {
   void BehaveAgain();
   /// From now on the model is told so much later.
   void DelayModel(std::chrono::milliseconds delay) { model_delay_ = delay; }
+  /// From now on each reading is told so much later.
+  void DelayReadings(std::chrono::milliseconds delay) { reading_delay_ = delay; }
 
   /// From now on some answers come late, twice, or with a byte lost or replaced by a digit.
   void DisturbAnswers() { is_disturbed_ = true; }
@@ -53,6 +55,7 @@ class SimulatedSupply {
   Clock::time_point cut_until_;
   std::atomic<bool> is_disturbed_ = false;
   std::atomic<std::chrono::milliseconds> model_delay_{};
+  std::atomic<std::chrono::milliseconds> reading_delay_{};
   std::minstd_rand random_{1};
   /// By command, such as "VSET1" or "BEEP".
   std::map<QString, double> settings_;
