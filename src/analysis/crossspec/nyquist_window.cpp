@@ -23,7 +23,8 @@ namespace {
 constexpr int kPlaneXY = 4;
 constexpr int kSpaceXYT = 8;
 
-constexpr float kLevelLimit = 1e6F;
+/// The read-out finds no point that lies further away. The product of two second derivatives passes 1e14.
+constexpr float kLevelLimit = 1e30F;
 constexpr float kSmallestPlaneSpan = 1e-5F;
 constexpr int kLongestText = 99;
 

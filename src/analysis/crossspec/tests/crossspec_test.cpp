@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "activex/spectrogram/spectrogram_view.h"
+#include "activex/xychart/cursor.h"
 #include "analysis/common/readout_texts.h"
 #include "analysis/common/tests/view_value.h"
 #include "analysis/crossspec/main_dialog.h"
@@ -306,12 +307,14 @@ TEST_F(Crossspec, ANewIntegrationBringsItsLevelsToEveryWindow) {
   const auto& nyquist = Control<xychart::CXychartCtrl>(window(WindowKind::kNyquist), "view");
   for (const auto& [integration, level] :
        {std::pair(analysis::Integration::kNone, 0.25),
-        {analysis::Integration::kDoubleIntegral, 0.25 / std::pow(2000 * std::numbers::pi, 4)}}) {
+        {analysis::Integration::kDoubleIntegral, 0.25 / std::pow(2000 * std::numbers::pi, 4)},
+        {analysis::Integration::kSecondDerivative, 0.25 * std::pow(2000 * std::numbers::pi, 4)}}) {
     analyser.Edit([&](Settings& s) { s.integration = integration; });
     ASSERT_TRUE(WaitFor([&] { return std::abs(analyser.Chart().Mathdy() / level - 1.1) < 0.01; }));
     EXPECT_NEAR(real.Mathdy() / level, 2.2, 0.02);
     EXPECT_NEAR(spectrogram.LevelSpan() / level, 1.1, 0.01);
     EXPECT_NEAR(nyquist.MathDX() / level, 0.5, 0.2);
+    EXPECT_TRUE(xychart::ReadCursor(nyquist.model())) << "the read-out is empty";
   }
 }
 
