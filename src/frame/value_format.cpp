@@ -41,4 +41,9 @@ QString FormatByMagnitude(double value, const DecimalLadder& ladder) {
   return platform::FormatNumber(Conversion(kWidth, decimals), value);
 }
 
+QString SixDigits(double value) {
+  if (value == 0) return "0";
+  return FormatByMagnitude(value, {.top = 99'999, .fewest = 0, .most = 12, .by_magnitude = true}).trimmed();
+}
+
 }  // namespace qelora::frame

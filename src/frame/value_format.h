@@ -41,4 +41,8 @@ struct DecimalLadder {
 /// The value in a field of seven characters, with the decimals of its step of the ladder.
 QString FormatByMagnitude(double value, const DecimalLadder& ladder);
 
+/// Like `kAnySize`, for a value that changes before the user's eyes: it keeps its width, and a large one has no
+/// exponent.
+QString SixDigits(double value);
+
 }  // namespace qelora::frame

@@ -12,6 +12,10 @@ QString PeakFrequencyText(double frequency_hz) {
   return number + " Гц";
 }
 
+QString PeakLevelText(double level, bool decibels, const QString& unit) {
+  return decibels ? platform::FormatNumber(u"%f дБ", level) : frame::SixDigits(level) + ' ' + unit;
+}
+
 QString LinearLevelFormat(const QString& unit) {
   return frame::kAnySize + (' ' + unit);
 }

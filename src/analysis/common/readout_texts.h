@@ -10,6 +10,8 @@ inline constexpr char kNothingToSaveText[] = "Записывать нечего:
 
 /// Such as "31.5 Гц".
 QString PeakFrequencyText(double frequency_hz);
+/// `unit` is that of the linear scale.
+QString PeakLevelText(double level, bool decibels, const QString& unit);
 
 /// The end of a read-out format for a linear level, which may be far below 1 and far above: six digits and the unit.
 QString LinearLevelFormat(const QString& unit);

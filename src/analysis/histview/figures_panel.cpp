@@ -67,7 +67,7 @@ void FiguresPanel::Show(const Distribution& result) {
   const auto number = [](double value) { return platform::FormatNumber(u"%7.2f", value); };
   for (const double figure : result.Figures()) {
     const bool is_ratio = row >= kAsymmetryRow && row <= kPeakFactorRow;
-    show(is_ratio ? number(figure) : platform::FormatNumber(QString(frame::kAnySize), figure));
+    show(is_ratio ? number(figure) : frame::SixDigits(figure));
   }
   for (int curve = 0; curve < kCurveCount; ++curve) {
     show(result.curves[curve].empty() ? " " : number(result.comparisons.deviations_per_cent[curve]) + '%');

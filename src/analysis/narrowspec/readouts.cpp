@@ -4,7 +4,6 @@
 
 #include "analysis/common/readout_texts.h"
 #include "dsp/statistics.h"
-#include "platform/decimal_text.h"
 
 namespace qelora::narrowspec {
 namespace {
@@ -49,9 +48,8 @@ QString LevelFormat(const Measurement& measurement, float max_level) {
 
 PeakTexts DescribePeak(const Measurement& measurement, std::span<const float> levels) {
   const dsp::Extremum peak = dsp::Maximum(levels);
-  return {
-      .frequency = analysis::PeakFrequencyText(peak.index * measurement.spectrum.LineStepHz()),
-      .level = platform::DecimalText(peak.value) + ' ' + (measurement.InDecibels() ? " дБ" : LinearUnit(measurement))};
+  return {.frequency = analysis::PeakFrequencyText(peak.index * measurement.spectrum.LineStepHz()),
+          .level = analysis::PeakLevelText(peak.value, measurement.InDecibels(), LinearUnit(measurement))};
 }
 
 }  // namespace qelora::narrowspec

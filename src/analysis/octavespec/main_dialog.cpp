@@ -13,7 +13,6 @@
 #include "analysis/octavespec/result_file.h"
 #include "dsp/statistics.h"
 #include "frame/result_file.h"
-#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 
@@ -262,9 +261,9 @@ void MainDialog::ShowLevels() {
   if (!shown_.HasSpectrum()) return;
   side_->ShowIntegralLevels(shown_);
   if (const std::optional peak = shown_.highest_band) {
-    const QString unit = settings().InDecibels() ? "дБ" : spectrum_->plan().unit.text;
-    side_->ShowPeak(analysis::PeakFrequencyText(Frequencies()[*peak]),
-                    platform::DecimalText(shown_.levels[*peak]) + ' ' + unit);
+    side_->ShowPeak(
+        analysis::PeakFrequencyText(Frequencies()[*peak]),
+        analysis::PeakLevelText(shown_.levels[*peak], settings().InDecibels(), spectrum_->plan().unit.text));
   } else {
     side_->ShowPeak("No Data", "No Data");
   }

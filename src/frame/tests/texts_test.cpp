@@ -40,6 +40,16 @@ TEST(FormatByMagnitude, AddsADecimalForEachDecade) {
   EXPECT_EQ(FormatByMagnitude(-50, {.top = 1000, .fewest = 1, .most = 7, .by_magnitude = true}), "-50.000");
 }
 
+TEST(SixDigits, KeepTheirWidthWithoutAnExponent) {
+  for (const auto& [value, text] : {std::pair(12345.678, "12345.7"),
+                                    {-707.1, "-707.100"},
+                                    {2.5e6, "2500000"},
+                                    {0.00212137, "0.00212137"},
+                                    {0, "0"}}) {
+    EXPECT_EQ(SixDigits(value), text);
+  }
+}
+
 TEST(ResultHeader, IsSixLinesWhateverTheTexts) {
   EXPECT_EQ(HeaderLines({"Спектр", "Вход %s", "две\r\nстроки", "", QDateTime({2024, 3, 7}, {9, 5, 1})}),
             "Спектр\nВход %s\nдве строки\n\nДата:   07-03-2024\nВремя:   9:05:01\n");

@@ -206,7 +206,7 @@ TEST(Readouts, HaveTheDecimalsThatTheValuesNeed) {
   EXPECT_EQ(LevelFormat(linear, 0.1f), "(СКЗ) %4.3gмВ");
   const PeakTexts peak = DescribePeak(linear, std::vector{0.0f, 2.5f, 1.0f});
   EXPECT_EQ(peak.frequency, "12.5 Гц");
-  EXPECT_EQ(peak.level, "2.500000 мВ");
+  EXPECT_EQ(peak.level, "2.50000 мВ");
 }
 
 }  // namespace
