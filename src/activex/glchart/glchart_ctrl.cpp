@@ -1,5 +1,6 @@
 #include "activex/glchart/glchart_ctrl.h"
 
+#include <QApplication>
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMessageBox>
@@ -25,6 +26,7 @@ CGlchartCtrl::CGlchartCtrl(QWidget* parent)
       interaction_(std::make_unique<Interaction>(*model_, [this] { Redraw(); })),
       gate_(std::make_unique<RepaintGate>([load = platform::ProcessorLoad()]() mutable { return load.Percent(); },
                                           [this] { Redraw(); })) {
+  qApp->installEventFilter(this);
   const QVariantMap colors = DefaultColors();
   for (auto color = colors.begin(); color != colors.end(); ++color) setProperty(qPrintable(color.key()), *color);
 }

@@ -327,6 +327,8 @@ class CGlchartCtrl : public chart::ChartWidget {
   void mouseMoveEvent(QMouseEvent* event) override;
   void wheelEvent(QWheelEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
+  /// Follows the application's keys.
+  bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
   QVariantMap DefaultColors() const;
@@ -340,6 +342,7 @@ class CGlchartCtrl : public chart::ChartWidget {
   std::unique_ptr<ChartModel> model_;
   std::unique_ptr<Renderer> renderer_;
   std::unique_ptr<Interaction> interaction_;
+  bool entry_has_ended_ = false;  ///< By Enter, which leaves the focus in it.
   std::unique_ptr<RepaintGate> gate_;
   QPointer<SettingsSheet> sheet_;
   activex::WheelNotches wheel_;

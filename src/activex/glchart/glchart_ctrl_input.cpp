@@ -12,7 +12,7 @@ namespace qelora::glchart {
 namespace {
 
 /// Whether the focus is where a typed digit would go into an entry: such a place claims its keys from shortcuts.
-bool IsTyping() {
+bool IsEntryInFocus() {
   QWidget* owner = QApplication::focusWidget();
   if (!owner) return false;
   QKeyEvent digit(QEvent::ShortcutOverride, Qt::Key_0, Qt::NoModifier, "0");
@@ -22,6 +22,17 @@ bool IsTyping() {
 }
 
 }  // namespace
+
+bool CGlchartCtrl::eventFilter(QObject* watched, QEvent* event) {
+  if (event->type() == QEvent::FocusIn || event->type() == QEvent::MouseButtonPress) {
+    entry_has_ended_ = false;
+  } else if (event->type() == QEvent::KeyPress && watched == QApplication::focusWidget()) {
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    const bool is_long_text = watched->inherits("QPlainTextEdit") || watched->inherits("QTextEdit");
+    entry_has_ended_ = (key == Qt::Key_Return || key == Qt::Key_Enter) && !is_long_text;
+  }
+  return ChartWidget::eventFilter(watched, event);
+}
 
 void CGlchartCtrl::mousePressEvent(QMouseEvent* event) {
   Settled();
@@ -42,7 +53,8 @@ void CGlchartCtrl::mouseDoubleClickEvent(QMouseEvent* event) {
 
 void CGlchartCtrl::mouseMoveEvent(QMouseEvent* event) {
   // The keys work on the chart under the pointer. An entry ends only when the user means to end it.
-  if (isActiveWindow() && !hasFocus() && !IsTyping()) setFocus(Qt::MouseFocusReason);
+  const bool is_typing = !entry_has_ended_ && IsEntryInFocus();
+  if (isActiveWindow() && !hasFocus() && !is_typing) setFocus(Qt::MouseFocusReason);
   if (ToolTipAt(*model_, event->pos())) {
     ShowPointer(Qt::PointingHandCursor);
   } else {

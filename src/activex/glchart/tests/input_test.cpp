@@ -164,6 +164,13 @@ TEST(GlchartKeys, WorkUnderThePointerUnlessSomethingIsBeingTyped) {
     EXPECT_EQ(owner->hasFocus(), is_entry) << owner->metaObject()->className();
   }
   EXPECT_TRUE(chart.hasFocus());
+
+  for (const auto& [owner, _] : cases) {
+    owner->setFocus();
+    QTest::keyClick(owner, Qt::Key_Return);
+    test::MoveMouse(chart, {6, 6});
+    EXPECT_EQ(owner->hasFocus(), qobject_cast<QPlainTextEdit*>(owner) != nullptr) << "Enter has ended the entry";
+  }
 }
 
 }  // namespace
