@@ -10,6 +10,11 @@ namespace {
 constexpr char kRowTime[] = "dd:MM:yyyy hh.mm.ss";
 constexpr char kStarted[] = "Запуск детектора";
 
+/// Three digits, and large values in full.
+QString ShortNumber(double value) {
+  return platform::FormatNumber(std::abs(value) < 999.5 ? u"%.3g" : u"%.0f", value);
+}
+
 EventRow RowWithCells(const QStringList& cells) {
   return {cells, cells.join('\t')};
 }
@@ -19,7 +24,7 @@ EventRow RowAt(const Moment& moment, const QString& comment) {
   const auto angle = [&](float Direction::*degrees) {
     return moment.direction ? FormatNumber(u"%.1f", *moment.direction.*degrees) : QString();
   };
-  return RowWithCells({NearestSecond(moment.time_s).toString(kRowTime), FormatNumber(u"%.3g", moment.amplitude),
+  return RowWithCells({NearestSecond(moment.time_s).toString(kRowTime), ShortNumber(moment.amplitude),
                        angle(&Direction::azimuth_degrees), angle(&Direction::elevation_degrees), comment});
 }
 
@@ -54,12 +59,10 @@ EventRow RowOf(const EventNotice& notice) {
 
 std::vector<EventRow> RowsOf(const EventAnalysis& analysis) {
   const Finding& detector = analysis.detector_maximum;
-  std::vector rows{
-      RowAt(detector.moment, platform::FormatNumber(u"Максимальный сигнал детектора = %.3g", detector.value)),
-      RowAt(analysis.amplitude_maximum.moment, "Максимальная амплитуда исходного сигнала")};
+  std::vector rows{RowAt(detector.moment, "Максимальный сигнал детектора = " + ShortNumber(detector.value)),
+                   RowAt(analysis.amplitude_maximum.moment, "Максимальная амплитуда исходного сигнала")};
   if (analysis.period) {
-    const QString comment =
-        platform::FormatNumber(u"Основной период за время события %.3g сек", analysis.period->value);
+    const QString comment = "Основной период за время события " + ShortNumber(analysis.period->value) + " сек";
     rows.push_back({{"", "", "", "", comment}, "\t\t\t\t\t\t" + comment});
   }
   return rows;

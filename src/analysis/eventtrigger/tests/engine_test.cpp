@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "analysis/eventtrigger/event_file.h"
+#include "analysis/eventtrigger/event_rows.h"
 #include "analysis/eventtrigger/remote.h"
 #include "analysis/eventtrigger/worker.h"
 #include "support/process.h"
@@ -178,6 +179,12 @@ TEST(Worker, AGapOrANanEndsTheEventAtTheLastGoodSampleAndReleasesItsFile) {
 
     EXPECT_TRUE(process(4500, 10).events.empty());
     EXPECT_EQ(process(5000, 100).events.size(), 1u);
+  }
+}
+
+TEST(EventRows, AmplitudesOfAnySizeAreReadWithoutAnExponent) {
+  for (const auto& [amplitude, text] : {std::pair(0.0141421f, "0.0141"), {14.1421f, "14.1"}, {14'142.1f, "14142"}}) {
+    EXPECT_EQ(RowOf({.is_start = true, .moment = {.amplitude = amplitude}}).cells[1], text);
   }
 }
 
