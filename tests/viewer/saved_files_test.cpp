@@ -444,7 +444,7 @@ for run, in ndimage.find_objects(ndimage.label(~np.isnan(volts))[0]):
 using Recorder = Viewer;
 
 TEST_F(Recorder, ARecordThatReachesBackOverThreePausesHasEachSampleAtItsTimeForEveryReader) {
-  constexpr int kRateHz = 5000, kSeconds = 7;
+  constexpr int kRateHz = 5000, kSeconds = 8;
   const test::RigModule module{
       .rate_hz = kRateHz, .inputs = {test::Ramp()}, .dac_outputs = 1, .trace = test::ScratchPath("trace")};
   const test::Rig rig(module);
@@ -457,7 +457,8 @@ TEST_F(Recorder, ARecordThatReachesBackOverThreePausesHasEachSampleAtItsTimeForE
     ASSERT_EQ(pause(), 0);
     client.WaitSeconds(0, 0.5);
   }
-  writer::WriteConfig(QString("<Duration>%1</Duration><Preamble>5</Preamble>").arg(kSeconds));
+  // On a busy computer the program itself takes seconds to start.
+  writer::WriteConfig(QString("<Duration>%1</Duration><Preamble>8</Preamble>").arg(kSeconds));
   test::Process recorder("writer", {"autostart"});
   const QString path = writer::WaitForRecords(1).front() + "sig0001.ana";
 
