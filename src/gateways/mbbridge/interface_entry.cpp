@@ -1,7 +1,9 @@
 #include "gateways/mbbridge/interface_entry.h"
 
+#include <algorithm>
 #include <atomic>
 
+#include "platform/bytes.h"
 #include "platform/text.h"
 
 namespace qelora::mbbridge {
@@ -25,6 +27,12 @@ SensorTransfer HeaderRead(int node, int base_register) {
 bool IsHeaderRead(const formats::ModbusTransfer& transfer) {
   return transfer.function == formats::ModbusFunction::kReadHoldingRegisters &&
          transfer.register_count == kHeaderRegisters;
+}
+
+formats::ChannelStructure ChannelIn(QByteArrayView data) {
+  // Behind a short structure stand the bytes of the next.
+  const auto header = platform::FromBytes<formats::StructureHeader>(data);
+  return platform::FromBytes<formats::ChannelStructure>(data.first(std::min<qsizetype>(header.size, data.size())));
 }
 
 int InterfaceEntry::BlockRegisters() const {

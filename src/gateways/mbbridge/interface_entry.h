@@ -44,7 +44,7 @@ struct SensorTransfer : formats::ModbusTransfer {
   bool is_sent = false;                  ///< Else a sensor has lost no samples by it.
   bool is_patient = false;               ///< A serial board waits longer for the reply.
   bool reads_events = false;             ///< Its node is asked for nothing else.
-  bool recognises = false;               ///< It reads a known channel again, to see whether the sensor is the same.
+  bool recognises = false;               ///< It reads a known structure again, to see whether the sensor is the same.
   std::vector<TakenSamples> taken = {};  ///< Noticed during this transfer, each by one lost reply.
 };
 
@@ -53,6 +53,11 @@ SensorTransfer StructureRead(int node, int base_register, int register_count);
 /// A read of only its header; at register 0 it is the probe for a sensor.
 SensorTransfer HeaderRead(int node, int base_register);
 bool IsHeaderRead(const formats::ModbusTransfer& transfer);
+
+/// What to read of a sensor's identity structure.
+inline constexpr int kIdentityRegisters = offsetof(formats::IdentityStructure, text) / 2;
+/// The channel's structure in the reply to its read.
+formats::ChannelStructure ChannelIn(QByteArrayView data);
 
 /// The way to the sensors of one interface. It carries one transfer at a time, and neither call waits.
 class InterfaceLink {

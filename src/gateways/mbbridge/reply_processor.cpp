@@ -16,7 +16,6 @@ using formats::StructureHeader;
 /// The board's or gateway's own controller, which keeps the time for the sensors.
 constexpr int kControllerNode = 1;
 constexpr int kRegisterSpace = 0x10000;
-constexpr int kIdentityRegisters = offsetof(formats::IdentityStructure, text) / 2;
 constexpr int kMostRepetitions = 10;
 constexpr std::int64_t kMostClockErrorS = 10;
 
@@ -45,12 +44,6 @@ std::optional<SensorTransfer> NextHeader(const SensorTransfer& reply, StructureH
   return next;
 }
 
-formats::ChannelStructure ChannelIn(QByteArrayView data) {
-  // Behind a short structure stand the bytes of the next.
-  const auto header = platform::FromBytes<StructureHeader>(data);
-  return platform::FromBytes<formats::ChannelStructure>(data.first(std::min<qsizetype>(header.size, data.size())));
-}
-
 SensorRecord* FindPolled(Sensor& sensor, int start_register) {
   const auto channel = std::ranges::find(sensor.channels, start_register, &SensorRecord::DataAddress);
   return channel == sensor.channels.end() ? nullptr : &*channel;
@@ -65,6 +58,11 @@ ReplyProcessor::ReplyProcessor(InterfaceTable& interfaces, SensorTable& sensors,
 std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, const SensorTransfer& reply) {
   const SensorAddress address{interface, reply.node};
   const bool is_poll = reply.function == ModbusFunction::kReadInputRegisters;
+  if (reply.recognises) {
+    NoteTakenSamples(interface, reply);
+    Sensor* const asked = sensors_.Find(address);
+    return asked ? sensors_.Recognise(*asked, reply, clock_.Now()) : std::nullopt;
+  }
   if (reply.status != formats::ModbusStatus::kGood) {
     Sensor* const sensor = reply.IsException() ? nullptr : sensors_.Find(address);
     const std::optional<SensorTransfer> next = sensor ? TakeLoss(*sensor, reply) : std::nullopt;
@@ -87,10 +85,6 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
   Sensor* const sensor = sensors_.Find(address);
   if (sensor && is_poll) return TakeSamples(*sensor, reply);
   if (!sensor || !is_walk) return std::nullopt;
-  if (reply.recognises) {
-    const bool is_same = sensor->channels.empty() || sensors_.Recognise(*sensor, ChannelIn(reply.Data()), clock_.Now());
-    return is_same ? std::nullopt : sensors_.Probe(address);
-  }
   sensor->lost_replies = 0;
   return IsHeaderRead(reply) ? TakeHeader(*sensor, reply) : TakeStructure(*sensor, reply);
 }
@@ -127,7 +121,7 @@ std::optional<SensorTransfer> ReplyProcessor::TakeLoss(Sensor& sensor, const Sen
     // Else checks pile up before a sensor that is held up.
     if (may_still_come && (sensor.channels.size() > 1 || !lost.is_sent)) sensor.next_poll = lost.asked + kLatestReply;
   }
-  if (lost.function != ModbusFunction::kReadHoldingRegisters || IsProbe(lost) || lost.recognises) return std::nullopt;
+  if (lost.function != ModbusFunction::kReadHoldingRegisters || IsProbe(lost)) return std::nullopt;
   sensor.lost_step = lost.base_register;
   if (++sensor.lost_replies > kMostRepetitions) return std::nullopt;
   return StructureRead(lost.node, lost.base_register, lost.register_count);
@@ -163,7 +157,7 @@ std::optional<SensorTransfer> ReplyProcessor::TakeStructure(Sensor& sensor, cons
     case formats::kIdentityStructure:
       if (data.size() < 2 * kIdentityRegisters) return std::nullopt;
       interfaces_[sensor.address.interface].identity_seen = true;
-      sensors_.SetIdentity(sensor, platform::FromBytes<formats::IdentityStructure>(data).identity);
+      sensors_.SetIdentity(sensor, reply.base_register, platform::FromBytes<formats::IdentityStructure>(data).identity);
       if (reply.node != kControllerNode) return std::nullopt;
       break;
     case formats::kClockStructure:
@@ -193,7 +187,7 @@ void ReplyProcessor::BeginEvents(Sensor& sensor) {
 std::optional<SensorTransfer> ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
   SensorRecord* const channel = FindPolled(sensor, reply.start_register);
   if (!channel) return std::nullopt;
-  const std::optional<SensorTransfer> question = SensorTable::NoteData(sensor, clock_.Now());
+  const std::optional<SensorTransfer> question = sensors_.NoteData(sensor, clock_.Now());
   sensor.needs_patience = reply.is_patient;
   sensor.next_patience = {};
   const QByteArrayView data = reply.Data();
@@ -247,7 +241,7 @@ QByteArrayView ReplyProcessor::ProcessStream(int interface, QByteArrayView bytes
     const auto frame = platform::FromBytes<StreamFrame>(bytes);
     Sensor* const sensor = frame.is_valid ? sensors_.Find({interface, frame.node}) : nullptr;
     if (!sensor || sensor->channels.empty()) continue;
-    if (const auto question = SensorTable::NoteData(*sensor, now)) interfaces_[interface].EnqueueRequest(*question);
+    if (const auto question = sensors_.NoteData(*sensor, now)) interfaces_[interface].EnqueueRequest(*question);
     const SensorRecord& channel = sensor->channels.front();
     if (!channel.IsUsable()) continue;
 

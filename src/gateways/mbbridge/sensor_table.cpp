@@ -18,7 +18,9 @@ constexpr std::chrono::seconds kLongestCheckPeriod{2};
 constexpr std::chrono::seconds kPatiencePeriod{1};
 /// Nobody exchanges a sensor for another in less.
 constexpr std::chrono::seconds kShortestExchange{2};
-constexpr std::chrono::milliseconds kQuestionPeriod{300};
+/// So long the answer to a question may take once it has been sent.
+constexpr std::chrono::seconds kLongestAnswer{2};
+constexpr int kMostLostAnswers = 10;
 /// After a read of events that brought none.
 constexpr std::chrono::milliseconds kEventReadPause{20};
 /// A value and the rate, or a value alone.
@@ -47,6 +49,19 @@ SensorTransfer PollOf(int node, const SensorRecord& channel, int register_count,
           channel.base_register,
           false,
           now};
+}
+
+/// A read of the first unsure structure that tells which sensor it is; empty when there is none.
+std::optional<SensorTransfer> NextQuestion(const Sensor& sensor) {
+  const auto channel = std::ranges::find_if(
+      sensor.channels, [&](const SensorRecord& each) { return each.base_register >= sensor.first_unsure; });
+  const bool is_channel = channel != sensor.channels.end();
+  if (!is_channel && (!sensor.identity || sensor.identity_register < sensor.first_unsure)) return std::nullopt;
+  SensorTransfer question =
+      is_channel ? StructureRead(sensor.address.node, channel->base_register, sizeof(formats::ChannelStructure) / 2)
+                 : StructureRead(sensor.address.node, sensor.identity_register, kIdentityRegisters);
+  question.recognises = true;
+  return question;
 }
 
 ChannelRecord RecordOf(const InterfaceEntry& entry, int node, const SensorRecord& channel) {
@@ -118,40 +133,66 @@ bool SensorTable::AddChannel(Sensor& sensor, int base_register, const formats::C
   return true;
 }
 
-std::optional<SensorTransfer> SensorTable::NoteData(Sensor& sensor, Time now) {
-  sensor.last_data = now;
+std::optional<SensorTransfer> SensorTable::NoteData(Sensor& sensor, Time now) const {
+  if (now - std::exchange(sensor.last_data, now) > kShortestExchange) sensor.first_unsure = 0;
   if (now - sensor.last_known <= kShortestExchange) {
     sensor.last_known = now;
     return std::nullopt;
   }
   for (const SensorRecord& channel : sensor.channels) channel.ring->Hold(true);
   if (now < sensor.next_question) return std::nullopt;
-  sensor.next_question = now + kQuestionPeriod;
-  SensorTransfer question =
-      StructureRead(sensor.address.node, sensor.channels.front().base_register, sizeof(formats::ChannelStructure) / 2);
-  question.recognises = true;
-  return question;
+  sensor.next_question = now + kLongestAnswer;
+  // On a busy line it may wait for long, and more of them would only hold each other up.
+  const bool is_waiting = std::ranges::any_of(
+      interfaces_[sensor.address.interface].requests,
+      [&](const SensorTransfer& request) { return request.recognises && request.node == sensor.address.node; });
+  return is_waiting ? std::nullopt : NextQuestion(sensor);
 }
 
-bool SensorTable::Recognise(Sensor& sensor, const formats::ChannelStructure& image, Time now) {
-  const InterfaceEntry& entry = interfaces_[sensor.address.interface];
-  const SensorRecord& known = sensor.channels.front();
-  if (RecordOf(entry, sensor.address.node, {image, known.base_register}) !=
-      RecordOf(entry, sensor.address.node, known)) {
-    log_.LostSensor(sensor.address, known.Name());
-    Drop(sensors_.find(sensor.address));
-    return false;
+std::optional<SensorTransfer> SensorTable::Recognise(Sensor& sensor, const SensorTransfer& answer, Time now) {
+  const std::optional<SensorTransfer> asked = NextQuestion(sensor);
+  // It may be being read anew, or have been silent again.
+  if (sensor.channels.empty() || !asked || asked->base_register != answer.base_register) return std::nullopt;
+  sensor.next_question = now;
+  // Another one may also lack these registers. But a gateway may refuse for a sensor whose reply got lost.
+  const bool is_lost = answer.status != formats::ModbusStatus::kGood;
+  if (is_lost && ++sensor.lost_answers < kMostLostAnswers) return std::nullopt;
+  if (is_lost || !IsAsKnown(sensor, answer)) {
+    const SensorAddress address = sensor.address;
+    log_.LostSensor(address, sensor.channels.front().Name());
+    Drop(sensors_.find(address));
+    return Probe(address);
   }
+  sensor.lost_answers = 0;
+  sensor.first_unsure = answer.base_register + 1;
+  if (const std::optional next = NextQuestion(sensor)) {
+    sensor.next_question = now + kLongestAnswer;
+    return next;
+  }
+  sensor.first_unsure = 0;
   sensor.last_known = now;
   for (const SensorRecord& channel : sensor.channels) channel.ring->Hold(false);
-  return true;
+  return std::nullopt;
 }
 
-void SensorTable::SetIdentity(Sensor& sensor, const formats::SensorIdentity& identity) {
+bool SensorTable::IsAsKnown(const Sensor& sensor, const SensorTransfer& answer) const {
+  const int base_register = answer.base_register;
+  const auto known = std::ranges::find(sensor.channels, base_register, &SensorRecord::base_register);
+  if (known == sensor.channels.end()) {
+    const auto structure = platform::FromBytes<formats::IdentityStructure>(answer.Data());
+    return sensor.identity && structure.identity.Serial() == sensor.identity->Serial();
+  }
+  const InterfaceEntry& entry = interfaces_[sensor.address.interface];
+  return RecordOf(entry, sensor.address.node, {ChannelIn(answer.Data()), base_register}) ==
+         RecordOf(entry, sensor.address.node, *known);
+}
+
+void SensorTable::SetIdentity(Sensor& sensor, int base_register, const formats::SensorIdentity& identity) {
   for (const SensorRecord& channel : sensor.channels) {
     log_.SerialNumber(sensor.address, channel.Name(), identity, !sensor.identity);
   }
   sensor.identity = identity;
+  sensor.identity_register = base_register;
   formats::IdentityEntry* entry = FindIdentityEntry(sensor.address);
   if (!entry) entry = FindIdentityEntry({});
   if (!entry) return;

@@ -41,9 +41,12 @@ struct Sensor {
   SensorAddress address;
   std::vector<SensorRecord> channels = {};
   std::optional<formats::SensorIdentity> identity = {};
+  int identity_register = 0;
   Time last_data = {};
   Time last_known = {};         ///< When it last was certain to be the same sensor.
   Time next_question = {};      ///< Whether it still is.
+  int first_unsure = 0;         ///< The structures from this register on are still to be read again for that.
+  int lost_answers = 0;         ///< To the question that now stands.
   Time next_poll = {};          ///< Of any channel: an earlier reply that does not say whose it is may still come.
   Time next_patience = {};      ///< See `MayBePatient`.
   bool needs_patience = false;  ///< It was silent, and answered when its reply was waited for longer.
@@ -82,12 +85,14 @@ class SensorTable {
   Sensor& BeginWalk(SensorAddress address);
   /// False when the table is full.
   bool AddChannel(Sensor& sensor, int base_register, const formats::ChannelStructure& image, Time now);
-  void SetIdentity(Sensor& sensor, const formats::SensorIdentity& identity);
+  void SetIdentity(Sensor& sensor, int base_register, const formats::SensorIdentity& identity);
   /// To be called when the sensor has given data. After a silence another one may have been put in its place: then its
-  /// samples are held, and this returns a question for its first channel.
-  static std::optional<SensorTransfer> NoteData(Sensor& sensor, Time now);
-  /// The answer to that. False, and the sensor is forgotten, when it is another one.
-  bool Recognise(Sensor& sensor, const formats::ChannelStructure& image, Time now);
+  /// samples are held until all that it has told of itself has been read again, and this returns a question for that
+  /// unless one is under way.
+  std::optional<SensorTransfer> NoteData(Sensor& sensor, Time now) const;
+  /// Takes the answer to a question, and returns the next. When it is another sensor the former one is forgotten, and
+  /// that is a probe.
+  std::optional<SensorTransfer> Recognise(Sensor& sensor, const SensorTransfer& answer, Time now);
   /// Takes the descriptions of the sensor's channels from its value area.
   void RefreshChannels(SensorAddress address, QByteArrayView values);
 
@@ -122,6 +127,7 @@ class SensorTable {
   SensorRange SensorsOf(int interface) {
     return {sensors_.lower_bound({interface, 0}), sensors_.lower_bound({interface + 1, 0})};
   }
+  bool IsAsKnown(const Sensor& sensor, const SensorTransfer& answer) const;
   /// Whether to wait longer for that silent sensor's reply. A line can afford that once a second, and the sensors take
   /// turns.
   bool MayBePatient(Sensor& sensor, Time now);

@@ -181,7 +181,7 @@ class Gateway:
         area = b'' if not sensor else sensor.values if function == 3 else sensor.descriptions
         data = swapped(area[2 * start:2 * (start + count)])
         if sensor and count == 16:  # The identity is the last that a master reads of a new sensor.
-            sensor.start = time.monotonic()
+            sensor.start = sensor.start or time.monotonic()
         length, self.lie = 0xFFFF if self.lie else len(data), False
         return struct.pack('>BBH', node, function, length) + data
 

@@ -171,7 +171,7 @@ TEST_F(EngineParts, ASensorThatWasExchangedIsNotTakenForTheFormerOne) {
   };
   answer_for(former, 1s);
   clock.Advance(3s);
-  EXPECT_THAT(answer_for(former, 50ms), ElementsAre("2/4 4+2", "2/3 0+38"));
+  EXPECT_THAT(answer_for(former, 50ms), ElementsAre("2/4 4+2", "2/3 0+38", "2/3 38+16"));
   const auto ring = exchange.Live()->at(0).ring;
   SampleBatch batch;
   ring->Take(batch);
@@ -191,8 +191,61 @@ TEST_F(EngineParts, ASensorThatWasExchangedIsNotTakenForTheFormerOne) {
   clock.Advance(3s);
   EXPECT_EQ(take_from_stream(), 0u);
   ASSERT_EQ(interfaces[0].requests.size(), 1u);
-  replies.ProcessSensorReply(0, Ask(other, interfaces[0].requests.front()));
+  for (std::optional next = interfaces[0].requests.front(); next;) {
+    next = replies.ProcessSensorReply(0, Ask(other, *next));
+  }
   EXPECT_EQ(take_from_stream(), 4u) << "it is the same, so what it gave meanwhile counts too";
+}
+
+TEST_F(EngineParts, AnExchangeIsAlsoSeenByALaterChannelAndBySerialNumberAlone) {
+  simulator::SmartSensorSpec spec = SensorSpec(2);
+  spec.channels.push_back({.name = "d", .unit = "V", .rate_hz = 10, .signal = {}});
+  simulator::SmartSensor former(spec, clock);
+  simulator::SmartSensorSpec other_serial = spec;
+  other_serial.serial = 100;
+  spec.channels[1].unit = "C";
+  for (const simulator::SmartSensorSpec& other_spec : {spec, other_serial}) {
+    Walk(former, 2);
+    const auto ring = exchange.Live()->at(1).ring;
+    clock.Advance(3s);
+    simulator::SmartSensor other(other_spec, clock);
+    for (std::optional next = sensors.SchedulePoll(0, clock.Now()); next;) {
+      next = replies.ProcessSensorReply(0, Ask(other, *next));
+    }
+    EXPECT_STREQ(exchange.Live()->at(1).record.unit, other_spec.channels[1].unit.toStdString().c_str());
+    EXPECT_EQ(sensors.Find({0, 2})->identity->serial_low, other_spec.serial);
+    SampleBatch batch;
+    ring->Take(batch);
+    EXPECT_THAT(batch.samples, testing::IsEmpty());
+  }
+}
+
+TEST_F(EngineParts, ASensorIsRecognisedAlsoBehindASlowGatewayThatLosesReplies) {
+  simulator::SmartSensorSpec spec = SensorSpec(2);
+  spec.channels.resize(6, spec.channels.front());
+  simulator::SmartSensor sensor(spec, clock);
+  Walk(sensor, 2);
+  const auto ring = exchange.Live()->at(0).ring;
+  clock.Advance(3s);
+  SampleBatch batch;
+  std::optional<SensorTransfer> sent;
+  for (int ms = 0; ms < 12'000 && batch.samples.empty(); ms += 10, clock.Advance(10ms)) {
+    replies.ProcessStream(0, QByteArray::fromHex("82 00 0800 0000803f 0000803f"));
+    if (ms % 600 == 0) {
+      if (sent) {
+        SensorTransfer reply = Ask(sensor, *sent);
+        if (ms % 1800 == 0) reply.status = ModbusStatus::kNoReply;
+        if (const auto next = replies.ProcessSensorReply(0, reply)) interfaces[0].EnqueueRequest(*next);
+      }
+      sent.reset();
+      if (auto& requests = interfaces[0].requests; !requests.empty()) {
+        sent = requests.front();
+        requests.pop_front();
+      }
+    }
+    ring->Take(batch);
+  }
+  EXPECT_THAT(batch.samples, testing::Not(testing::IsEmpty()));
 }
 
 TEST_F(EngineParts, SensorsThatFallSilentLeaveTheLineToTheOthers) {
