@@ -127,6 +127,22 @@ void Session::Upload(const QStringList& paths) {
   UploadFiles(card_, paths, {events_.report, events_.progress, list_card}, stop_);
 }
 
+QDateTime Session::ReadRecorderClock() {
+  LetServerStart();
+  return card_.ReadRecorderClock();
+}
+
+void Session::LetServerStart() {
+  constexpr std::chrono::milliseconds kLongestStart{2000};
+  constexpr std::chrono::milliseconds kLookPeriod{10};
+  if (device_.Holds(held_.type, held_.number) && !IsStopped(held_.type, held_.number)) return;
+  device_.Close();
+  const platform::Clock& clock = platform::SystemClock();
+  const auto end = clock.Now() + kLongestStart;
+  while (IsStopped(held_.type, held_.number) && clock.Now() < end && clock.SleepFor(kLookPeriod, stop_)) continue;
+  device_.Open(held_.type, held_.number);
+}
+
 QDateTime Session::SetRecorderClocks() {
   for (const RecorderEntry& entry : entries_) {
     CRecorderDevice other;

@@ -55,7 +55,7 @@ class Session {
   void Upload(const QStringList& paths);
   void FormatCard();
 
-  QDateTime ReadRecorderClock() { return card_.ReadRecorderClock(); }
+  QDateTime ReadRecorderClock();
   /// Of all recorders in the list. Returns what the held one then reads.
   QDateTime SetRecorderClocks();
 
@@ -75,6 +75,9 @@ class Session {
     QByteArray bytes = {};
   };
 
+  /// The server cannot start a recorder that is held, as it must when the link was lost for a moment, or when both
+  /// programs turned to the recorder at once.
+  void LetServerStart();
   std::vector<RecorderEntry> FindRecorders();
   /// The modules among the server's channels.
   std::vector<RecorderEntry> ServerModules() const;

@@ -87,4 +87,9 @@ bool IsRecorder(int type, int number) {
   return qxadc::QxGetData(type, number, &block) == 0 && (block.device_code & qxadc::kHasRecorder) != 0;
 }
 
+bool IsStopped(int type, int number) {
+  qxadc::DeviceInfoBlock block;
+  return qxadc::QxGetData(type, number, &block) == 0 && block.adc_running == 0 && block.adc_channel_mask != 0;
+}
+
 }  // namespace qelora::autolog

@@ -64,5 +64,7 @@ class CRecorderDevice : public CommandPort {
 
 /// Whether the module is a stand-alone recorder. Nothing is opened.
 bool IsRecorder(int type, int number);
+/// Whether its inputs are to be measured, and are not.
+bool IsStopped(int type, int number);
 
 }  // namespace qelora::autolog

@@ -437,7 +437,8 @@ TEST_F(Autolog, ARecorderThatComesBackIsMeasuredThoughNobodyHasReadOfItsLoss) {
   const auto recorder = [&](const QString& fault) {
     test::RigModule module = Kalda();
     module.inputs.resize(1);
-    return test::OnEthernet(module, test::OwnAddress(), trace.Key() + fault);
+    const test::RigModule other{.inputs = {test::Dc(0)}};
+    return std::vector{other, test::OnEthernet(module, test::OwnAddress(), trace.Key() + fault)};
   };
   const auto starts = [&] {
     return std::ranges::count_if(trace.Commands(), [](const QByteArray& command) {
@@ -447,11 +448,13 @@ TEST_F(Autolog, ARecorderThatComesBackIsMeasuredThoughNobodyHasReadOfItsLoss) {
   rig_.emplace(recorder(""));
   test::RemoteWindow program("autolog");
   ASSERT_TRUE(program.WaitForText("card_files", "INFO.ADC"));
-  rig_->Rewrite(recorder(R"(, "down": true)"));
-  test::RunEventsFor(std::chrono::seconds(4));
-  const auto before = starts();
-  rig_->Rewrite(recorder(""));
-  EXPECT_TRUE(WaitFor([&] { return starts() > before; }));
+  for (const int outage_ms : {100, 4000}) {
+    rig_->Rewrite(recorder(R"(, "down": true)"));
+    test::RunEventsFor(std::chrono::milliseconds(outage_ms));
+    const auto before = starts();
+    rig_->Rewrite(recorder(""));
+    EXPECT_TRUE(WaitFor([&] { return starts() > before; })) << outage_ms;
+  }
 }
 
 TEST_F(Autolog, AHostListsSetsTheClockConvertsAndUploads) {
