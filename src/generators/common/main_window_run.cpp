@@ -24,7 +24,8 @@ bool KeepsUpWith(Port& port, ChannelId channel) {
 }  // namespace
 
 void MainWindow::StartTest() {
-  const int stops = stops_before_input_;
+  // One that is heard from the click on ends this start.
+  const int stops = std::max(stops_before_input_, noted_stops_);
   if (frame::RefuseEntry()) return;
   // The button takes no focus, so what is just being typed, in any window, would count only after the start.
   if (QWidget* edited = QApplication::focusWidget()) edited->clearFocus();

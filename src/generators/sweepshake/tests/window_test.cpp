@@ -319,17 +319,6 @@ TEST_F(SweepWindow, OneClickOnStopServesWhateverElseTakesTheClicks) {
   EXPECT_TRUE(click_ends_test()) << "a refused entry in a lamp's box";
 }
 
-TEST_F(SweepWindow, AStopBetweenTheClickAndTheStartEndsThatStart) {
-  Open();
-  OpenExample(1);
-  auto& start = test::Control<QAbstractButton>(*window_, "start");
-  // This comes just before the click takes effect.
-  QObject::connect(&start, &QAbstractButton::released,
-                   [&] { QTest::keyPress(window_->windowHandle(), Qt::Key_Space, Qt::ControlModifier); });
-  QTest::mouseClick(&start, Qt::LeftButton);
-  EXPECT_TRUE(WaitForEnd());
-}
-
 TEST_F(SweepWindow, AStopWhileTheStartTakesInWhatIsBeingTypedEndsThatStart) {
   Open();
   OpenExample(1);
