@@ -99,6 +99,8 @@ TEST(FastGateway, LosesNoneOfTheSamplesOfAPulseChannelAlsoInAJam) {
   if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
   EnabledGateway gateway(2, 200'000);
   test::Client& client = gateway.client;
+  // It comes before the other in the list, so finding it later would change that one's index.
+  WaitForSensor(client, "Gate (2)", ChannelKind::kPulse);
   const int channel = WaitForSensor(client, "Gate (3)", ChannelKind::kPulse);
   gateway.Ask("jam 0.5");
   std::vector<float> samples;
