@@ -135,7 +135,7 @@ QDateTime Session::ReadRecorderClock() {
 void Session::LetServerStart() {
   constexpr std::chrono::milliseconds kLongestStart{2000};
   constexpr std::chrono::milliseconds kLookPeriod{10};
-  if (device_.Holds(held_.type, held_.number) && !IsStopped(held_.type, held_.number)) return;
+  if (!device_.Holds(held_.type, held_.number) || !IsStopped(held_.type, held_.number)) return;
   device_.Close();
   const platform::Clock& clock = platform::SystemClock();
   const auto end = clock.Now() + kLongestStart;
