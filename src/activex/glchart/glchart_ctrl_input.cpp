@@ -28,7 +28,7 @@ bool CGlchartCtrl::eventFilter(QObject* watched, QEvent* event) {
     entry_has_ended_ = false;
   } else if (event->type() == QEvent::KeyPress && watched == QApplication::focusWidget()) {
     const int key = static_cast<QKeyEvent*>(event)->key();
-    const bool is_long_text = watched->inherits("QPlainTextEdit") || watched->inherits("QTextEdit");
+    const bool is_long_text = watched->inherits("QPlainTextEdit");
     entry_has_ended_ = (key == Qt::Key_Return || key == Qt::Key_Enter) && !is_long_text;
   }
   return ChartWidget::eventFilter(watched, event);
