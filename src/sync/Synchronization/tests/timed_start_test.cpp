@@ -60,6 +60,7 @@ class TwoClocks : public testing::Test {
   }
 
   void ExpectOneTime(const char* after, double uncertain_s = 0.002) {
+    client_->ReadNext(1, kRateHz / 100);  // A module that follows begins a moment later than the first.
     const double time_s = client_->WaitSeconds(1, 0.5) - 0.1;  // The traces are 0.2 s late.
     const double moment_s = MomentOf(0, time_s);
     EXPECT_NEAR(MomentOf(1, time_s), moment_s, uncertain_s) << after;
