@@ -23,11 +23,15 @@ void Xdotool(const QStringList& arguments) {
 }  // namespace
 
 Desktop::Desktop()
-    : server_("/usr/bin/Xvfb", {"-displayfd", "1", "-nolisten", "tcp", "-noreset", kNoKeyRepeat}),
-      outer_display_(qgetenv(kDisplay)),
-      outer_wayland_(qgetenv(kWayland)),
-      outer_platform_(qgetenv(kPlatform)) {
-  qputenv(kDisplay, ':' + server_.ReadLine().trimmed().toLatin1());
+    : outer_display_(qgetenv(kDisplay)), outer_wayland_(qgetenv(kWayland)), outer_platform_(qgetenv(kPlatform)) {
+  // Once in many hundred starts the X server fails to compile its keyboard's map, and ends.
+  constexpr int kMostStarts = 3;
+  QString number;
+  for (int start = 0; start < kMostStarts && number.isEmpty(); ++start) {
+    server_.emplace("/usr/bin/Xvfb", QStringList{"-displayfd", "1", "-nolisten", "tcp", "-noreset", kNoKeyRepeat});
+    number = server_->ReadLine().trimmed();
+  }
+  qputenv(kDisplay, ':' + number.toLatin1());
   qunsetenv(kWayland);
   qputenv(kPlatform, "xcb");
   Xdotool(kPointerToCorner);
@@ -37,8 +41,8 @@ Desktop::~Desktop() {
   qputenv(kDisplay, outer_display_);
   if (!outer_wayland_.isNull()) qputenv(kWayland, outer_wayland_);
   qputenv(kPlatform, outer_platform_);
-  server_.Signal(SIGTERM);  // Killed, it would leave its socket behind.
-  server_.WaitForExit();
+  server_->Signal(SIGTERM);  // Killed, it would leave its socket behind.
+  server_->WaitForExit();
 }
 
 void Desktop::Focus(qint64 process) const {

@@ -4,6 +4,7 @@
 #include <QPoint>
 #include <QStringList>
 #include <chrono>
+#include <optional>
 
 #include "support/process.h"
 
@@ -29,7 +30,7 @@ class Desktop {
   void LetGo() const;
 
  private:
-  Process server_;
+  std::optional<Process> server_;
   QByteArray outer_display_;
   QByteArray outer_wayland_;
   QByteArray outer_platform_;
