@@ -9,6 +9,7 @@
 #include <span>
 #include <vector>
 
+#include "formats/signal_header.h"
 #include "platform/bytes.h"
 #include "platform/event_log.h"
 #include "server/pathctl/pathctl.h"
@@ -24,8 +25,8 @@ constexpr int kRampCounts = 32768;
 constexpr double kMillivoltsPerCount = 10'000.0 / kRampCounts;
 /// Three samples, each rounded to a count.
 constexpr double kToneToleranceMv = 3 * kMillivoltsPerCount;
-/// No sample of a record is older than the server's rings.
-constexpr int kRingSeconds = 10;
+/// A header names the second of its first sample, or the next one.
+constexpr int kStartToleranceS = 2;
 /// Two pauses may have a single sample between them.
 constexpr std::size_t kMostZerosOfAPause = 2;
 
@@ -110,8 +111,9 @@ void JudgeRamp(const QFileInfo& header, const Journal& journal, RampFindings& fi
   findings.pauses += gaps.pauses;
   findings.losses += gaps.losses;
 
+  const QDateTime begin = formats::SignalHeader::Read(header.filePath()).value().Start().value();
   const auto is_of_this_time = [&](const platform::EventRecord& entry) {
-    return entry.time >= header.lastModified().addSecs(-kRingSeconds) && entry.time <= file.lastModified().addSecs(1);
+    return entry.time >= begin.addSecs(-kStartToleranceS) && entry.time <= file.lastModified().addSecs(1);
   };
   const auto tells_of_pause = [&](const platform::EventRecord& entry) {
     return entry.text.contains("acqserver: сбор данных прерван") && is_of_this_time(entry);
