@@ -68,6 +68,7 @@ TEST(Histview, FollowsTheSignalThroughItsInterval) {
                               Click(Control(parameters, "normal"));
                               Click(Control(parameters, "apply"));
                             }));
+  EXPECT_EQ(dialog.settings().step, 9.765625f) << "32 codes, which the list shows rounded";
   ASSERT_TRUE(WaitForText(Control(dialog, "accumulated"), "Инт.=3.0"));
   EXPECT_NEAR(Figure(dialog, kDeviation), 3535, 3);
   EXPECT_NEAR(Figure(dialog, kExcess), -1.5, 0.01);
