@@ -72,7 +72,8 @@ TEST(Histview, FollowsTheSignalThroughItsInterval) {
   ASSERT_TRUE(WaitForText(Control(dialog, "accumulated"), "Инт.=3.0"));
   EXPECT_NEAR(Figure(dialog, kDeviation), 3535, 3);
   EXPECT_NEAR(Figure(dialog, kExcess), -1.5, 0.01);
-  EXPECT_NEAR(Figure(dialog, kPeakFactor), 1.41, 0.001);
+  const double half_a_column = 9.77 / 2 / 3535;
+  EXPECT_NEAR(Figure(dialog, kPeakFactor), std::sqrt(2), 0.005 + half_a_column) << "which has two decimals";
 
   auto& chart = Control<HistogramChart>(dialog, "chart");
   Click(Control(dialog, "auto_scale"));
