@@ -66,7 +66,7 @@ void SavedList::FitTo(const QStringList& samples) {
 ParameterList::ParameterList(const std::function<void()>& save) : SavedList({"Параметр", "Канал 1", "Канал 2"}, save) {
   for (const char* caption : kRowCaptions) AppendRow({caption, "", ""});
   for (const Side side : kSides) SetText(kRule, 1 + side, kRuleText);
-  FitTo({kRowCaptions[kWidth50], "00000.0000 мкм", "00000.0000 мкм"});
+  FitTo({kRowCaptions[kWidth50], "-0.001234 м/с2*c^2", "-0.001234 м/с2*c^2"});
 }
 
 void ParameterList::Show(const Figures& figures) {
