@@ -106,6 +106,7 @@ void ChartStack::CollectViews(Settings& settings) const {
 
 void ChartStack::JudgeLevels(const Settings& settings, bool is_first_start) {
   const Settings defaults;
+  scales_ = {};
   for (int c = 0; c < kVectorComponents; ++c) {
     const bool is_unseen = (is_first_start || c >= settings.components) &&
                            settings.view_bottoms[c] == defaults.view_bottoms[c] &&

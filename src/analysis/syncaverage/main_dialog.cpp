@@ -79,7 +79,12 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   if (windows_.SetsUpLevelCharts(settings())) EditWithoutApply([](Settings& s) { s.decibels = false; });
   const Description earlier = measured_;
   Describe();
-  RestoreView(source);
+  if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
+    RestoreView();
+    has_y_view_ = source != SettingsSource::kDefaults;
+  } else if (measured_.signal.Scale() != earlier.signal.Scale()) {
+    has_y_view_ = false;
+  }
   windows_.Renew(earlier);
   if (!accumulator_ || !measured_.Continues(earlier)) StartMeasuring();
 }
@@ -96,12 +101,10 @@ void MainDialog::Describe() {
   decades_->setCurrentIndex(settings().decade);
 }
 
-void MainDialog::RestoreView(SettingsSource source) {
-  if (source == SettingsSource::kProgram || source == SettingsSource::kServer) return;
+void MainDialog::RestoreView() {
   const Settings& s = settings();
   analysis::SetXView(*graph_, {s.x_start, s.x_span > 0 ? s.x_span : kPeriodDegrees});
   analysis::SetLevels(*graph_, {s.y_start, s.y_span});
-  has_y_view_ = source != SettingsSource::kDefaults;
 }
 
 void MainDialog::StartMeasuring() {

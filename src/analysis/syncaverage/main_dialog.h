@@ -36,7 +36,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void SetUpGraph();
   QWidget* NewSideColumn();
   void Describe();
-  void RestoreView(frame::SettingsSource source);
+  void RestoreView();
   void StartMeasuring();
   void StartReading();
   void SetRunning(bool running);

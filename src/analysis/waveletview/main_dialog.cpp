@@ -113,6 +113,8 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (!IsInitialised()) pictured_ = {previous, channels()[previous.channel]};
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
     fits_colours_ = source == SettingsSource::kDefaults;
+  } else if (!obeying_host_ && channel.Scale() != pictured_.channel.Scale()) {
+    fits_colours_ = true;
   }
   const bool goes_on =
       source == SettingsSource::kServer && reader().IsRunning() && channel.Signal() == pictured_.channel.Signal();

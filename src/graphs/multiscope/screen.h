@@ -40,7 +40,7 @@ class Screen : public QWidget {
   void SetBottoms(double bottom);
   void SetHeights(double height);
   void AutoScale();
-  /// Fits the window's range to what has been painted, if it is still the default that nobody chose.
+  /// Fits the window's range to what has been painted, if nobody has chosen one for a channel of this unit and range.
   void FitFirstRange(int window);
 
   /// Where the cursor stands in the sweep, from 0 to 1.
@@ -70,7 +70,9 @@ class Screen : public QWidget {
   /// As last arranged.
   Settings settings_;
   bool shows_table_ = false;
-  /// The graphs whose ranges nobody has chosen yet.
+  /// Of the channels that the windows last showed.
+  std::array<std::optional<frame::ChannelScale>, kMostWindows> scales_;
+  /// The graphs whose ranges nobody has chosen yet, or not for a channel of this unit and range.
   std::bitset<kMostWindows> unscaled_;
 };
 

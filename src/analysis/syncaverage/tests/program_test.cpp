@@ -143,6 +143,16 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
                             [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
 }
 
+TEST(Syncaverage, ItsChartFitsTheFirstSignalOfEachUnit) {
+  const Rig rig({.inputs = {Sine(25, 1), Sine(25, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  RunningDialog<MainDialog> dialog;
+  const auto& chart = Control<grid::CGridCtrl>(dialog, "chart");
+  for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
+    dialog.Edit([=](Settings& settings) { settings.channels[kSignal] = channel; });
+    EXPECT_TRUE(WaitFor([&] { return chart.Mathdy() > 2 * peak && chart.Mathdy() < 3 * peak; }));
+  }
+}
+
 TEST(Syncaverage, PlaybackStartsTheAccumulation) {
   const Rig rig({.inputs = {Machine()}});
   RunningDialog<MainDialog> dialog;

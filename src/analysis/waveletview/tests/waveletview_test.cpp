@@ -83,6 +83,14 @@ print(energy[0], 100 * energy[26] / energy.sum()))",
   EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); }, [](QWidget&) {})) << "a failed save is told";
 }
 
+TEST(Waveletview, ItsColoursFitTheFirstSignalOfEachUnit) {
+  const Rig rig({.inputs = {Sine(1000, 1), Sine(1000, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  RunningDialog<MainDialog> dialog;
+  EXPECT_TRUE(WaitFor([&] { return dialog.settings().colour_span > 1000; }));
+  Choose(Control<QComboBox>(dialog, "channel"), 1);
+  EXPECT_TRUE(WaitFor([&] { return dialog.settings().colour_span < 1; }));
+}
+
 TEST(Waveletview, LosesNoRowWhileItsWindowIsHeldUp) {
   const Rig rig({.rate_hz = 50'000, .inputs = {Ramp()}});
   RunningDialog<MainDialog> dialog;

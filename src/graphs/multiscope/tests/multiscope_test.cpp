@@ -188,6 +188,16 @@ TEST(MultiscopeRange, IsThatOfAChannelWithAShift) {
       << graph.Mathly() << ", " << graph.Mathdy();
 }
 
+TEST(MultiscopeRange, FitsTheFirstSignalOfEachUnit) {
+  const Rig rig({.inputs = {Sine(50, 1), Sine(50, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  Scope scope;
+  for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
+    scope.Edit([=](Settings& s) { ChooseChannel(s, 0, channel); });
+    const grid::CGridCtrl& graph = scope.Graph(0);
+    EXPECT_TRUE(WaitFor([&] { return graph.Mathdy() > 2 * peak && graph.Mathdy() < 3 * peak; })) << graph.Mathdy();
+  }
+}
+
 TEST_F(Multiscope, StandsForTwoSecondsWithoutACrossing) {
   Scope scope;
   scope.Set([](Settings& s) {
