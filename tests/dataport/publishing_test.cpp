@@ -339,6 +339,9 @@ TEST_F(Publishing, PulsesKeepTheirTimesAndRestartWhenTheRingIsFull) {
   EXPECT_EQ(samples[0], 12'499);
   publisher.PutPulse(0, 5, Ramp(0, 2));
   EXPECT_EQ(last(), std::tuple(5.0, 2, 0));
+  publisher.PutPulse(0, 6, Ramp(0, 10'001));
+  EXPECT_EQ(client_.GetPulse(channel, 2, samples), -12) << "it has been written over";
+  EXPECT_EQ(client_.GetPulse(channel, 3, samples), 0);
   EXPECT_EQ(publisher.PutPulse(0, 6, Ramp(0, 250'001)), -11);
 }
 

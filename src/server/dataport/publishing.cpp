@@ -40,9 +40,9 @@ int ReadPulse(const Connection& connection, int channel, std::optional<int> inde
   if (const int code = connection.Check(); code != Code::kOk) return code;
   return UsePulseTable(connection, connection.Rings(), channel, [&](const PulseTable& table) {
     const int pulse = index.value_or(table.LastIndex());
-    const int code = table.CheckIndex(pulse);
-    if (code == Code::kOk) read(table, pulse);
-    return code;
+    if (const int code = table.CheckIndex(pulse); code != Code::kOk) return code;
+    read(table, pulse);
+    return table.CheckIndex(pulse);  // It may have been written over meanwhile.
   });
 }
 

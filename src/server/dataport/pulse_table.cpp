@@ -44,7 +44,11 @@ int PulseTable::LastIndex() const {
 
 int PulseTable::CheckIndex(int index) const {
   const int at_last_wrap = std::min<int>(header_->records_at_last_wrap, static_cast<int>(records_.size()));
-  if (index >= 0 && (index <= LastIndex() || index < at_last_wrap)) return Code::kOk;
+  const int last = LastIndex();
+  if (index >= 0 && index <= last) return Code::kOk;
+  // Those of the lap before are there until the newer samples have reached theirs.
+  const bool is_kept = index > last && index < at_last_wrap && At(index).start >= At(last).start + At(last).count;
+  if (is_kept) return Code::kOk;
   return at_last_wrap != 0 ? VirtualCode::kPulseBeyondWrap : VirtualCode::kPulseNotWrittenYet;
 }
 
