@@ -6,11 +6,6 @@
 namespace qelora::activex {
 namespace {
 
-const QRegularExpression& Conversion() {
-  static const QRegularExpression kConversion("%[-+ #0-9.]*l?[feEgG]");
-  return kConversion;
-}
-
 /// `text` without the blanks and punctuation that set it off from its neighbours.
 QString Bare(QString text) {
   static const QRegularExpression kSeparators("^[\\s,;]+|[\\s,;:=]+$");
@@ -27,7 +22,8 @@ void SplitUnitAndCaption(const QString& text, QString& unit, QString& caption) {
 }  // namespace
 
 formats::SpectrogramAxes AxesOfReadoutFormat(const QString& format) {
-  QStringList texts = format.split(Conversion());
+  static const QRegularExpression kConversion("%[-+ #0-9.]*l?[feEgG]");
+  QStringList texts = format.split(kConversion);
   texts.resize(4);
   formats::SpectrogramAxes axes;
   axes.x.caption = Bare(texts[0]);
@@ -35,10 +31,6 @@ formats::SpectrogramAxes AxesOfReadoutFormat(const QString& format) {
   SplitUnitAndCaption(texts[2], axes.time.unit, axes.level.caption);
   axes.level.unit = Bare(texts[3]);
   return axes;
-}
-
-QString WithoutLevel(const QString& format) {
-  return format.section(Conversion(), 0, 2) + "NaN";
 }
 
 }  // namespace qelora::activex

@@ -6,9 +6,9 @@
 namespace qelora::mbbridge {
 namespace {
 
-constexpr float kLongestHoldUpS = 2;
+constexpr float kLongestHoldUpS = 10;
 constexpr float kLeastRoom = 19'999;
-constexpr float kMostRoom = 1'000'000;
+constexpr float kMostRoom = 2'000'000;
 
 }  // namespace
 

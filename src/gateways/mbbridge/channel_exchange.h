@@ -48,7 +48,7 @@ struct SampleBatch {
 /// A channel's samples on their way to the data thread. It takes memory only as they come.
 class SampleRing {
  public:
-  /// It has room for two seconds, and at least for 19,999 samples.
+  /// It has room for ten seconds, and at least for 19,999 samples.
   explicit SampleRing(float rate_hz);
 
   /// When they do not fit, the unread ones are lost. True when that begins an overrun, which lasts until a batch has

@@ -29,6 +29,13 @@ constexpr double kGapRounding = 0.9;
 constexpr double kUsualLagWindowS = 10;
 /// The server takes so much at once, and some more.
 constexpr std::size_t kLongestPiece = 100'000;
+/// A backlog is handed over at twice the speed at which it was made, since a table of pulses holds few seconds, and
+/// what nobody has read yet must not be written over. So many samples are always little.
+constexpr double kHandOverSpeed = 2;
+constexpr double kLongestHandOverS = 0.3;
+constexpr std::size_t kLeastHandOver = 20'000;
+/// Only a sensor that sends faster than it says has more waiting.
+constexpr std::size_t kMostWaiting = 4'000'000;
 /// A longer gap separates two pieces.
 constexpr std::int64_t kLongestGapInPiece = 100;
 
@@ -62,12 +69,9 @@ SampleTimeline::SampleTimeline(float rate_hz, bool follows_server_clock)
     : rate_hz_(rate_hz), follows_server_clock_(follows_server_clock), telegram_window_(TelegramWindow(rate_hz)) {}
 
 std::span<const PlacedSamples> SampleTimeline::Place(const SampleBatch& batch, ServerTime server) {
-  pieces_.clear();
   lag_s_.reset();
-  if (batch.lost > 0) {
-    if (waiting_) waiting_.emplace();
-    if (anchor_s_) LeaveGap(batch.lost);
-  }
+  if (waiting_ && (batch.lost > 0 || waiting_->samples.size() > kMostWaiting)) waiting_.emplace();
+  if (anchor_s_) LeaveGap(batch.lost);
   std::span<const float> unread = batch.samples;
   for (const SampleRead& read : batch.reads) {
     const std::span<const float> samples = unread.first(read.IsLoss() ? 0 : read.samples);
@@ -79,7 +83,27 @@ std::span<const PlacedSamples> SampleTimeline::Place(const SampleBatch& batch, S
   if (!placed_.empty()) TakeTelegram(server);
   FollowServerClock();
   EndPiece();
+  HandOver(server.now_s);
   return pieces_;
+}
+
+void SampleTimeline::HandOver(double now_s) {
+  pieces_.clear();
+  std::size_t waiting = 0;
+  for (const PlacedSamples& piece : found_) waiting += piece.samples.size();
+  for (; waiting > kMostWaiting; found_.pop_front()) waiting -= found_.front().samples.size();
+
+  const double since_last_s = std::clamp(now_s - std::exchange(handed_over_s_, now_s), 0.0, kLongestHandOverS);
+  std::size_t room = std::max(kLeastHandOver, static_cast<std::size_t>(kHandOverSpeed * since_last_s * rate_hz_));
+  while (!found_.empty() && room > 0) {
+    PlacedSamples& next = found_.front();
+    const auto size = std::min({next.samples.size(), room, kLongestPiece});
+    const auto end = next.samples.begin() + static_cast<std::ptrdiff_t>(size);
+    pieces_.push_back({next.end_s - TimeOfSample(next.samples.end() - end, rate_hz_), {next.samples.begin(), end}});
+    next.samples.erase(next.samples.begin(), end);
+    if (next.samples.empty()) found_.pop_front();
+    room -= size;
+  }
 }
 
 void SampleTimeline::TakeRead(const SampleRead& read, std::span<const float> samples, ServerTime server) {
@@ -287,13 +311,8 @@ std::int64_t SampleTimeline::SpreadLosses(Waiting& waiting, std::int64_t missing
 }
 
 void SampleTimeline::Append(std::span<const float> samples) {
-  while (!samples.empty()) {
-    const auto part = samples.first(std::min(samples.size(), kLongestPiece));
-    placed_.insert(placed_.end(), part.begin(), part.end());
-    samples_since_anchor_ += std::ssize(part);
-    samples = samples.subspan(part.size());
-    if (!samples.empty()) EndPiece();
-  }
+  placed_.insert(placed_.end(), samples.begin(), samples.end());
+  samples_since_anchor_ += std::ssize(samples);
 }
 
 /// In front of all other samples a gap needs none: the server notes what is skipped.
@@ -307,7 +326,7 @@ void SampleTimeline::LeaveGap(std::int64_t samples) {
 
 void SampleTimeline::EndPiece() {
   // The server may wait for a start on time, and what is older than its zero has no place.
-  if (!placed_.empty() && End() > 0) pieces_.push_back({End(), std::move(placed_)});
+  if (!placed_.empty() && End() > 0) found_.push_back({End(), std::move(placed_)});
   placed_.clear();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <limits>
 #include <optional>
 #include <vector>
@@ -36,8 +37,8 @@ class SampleTimeline {
   /// tells the time.
   SampleTimeline(float rate_hz, bool follows_server_clock);
 
-  /// Takes what a channel has given, and returns the samples that have found their place. They are valid until the next
-  /// call.
+  /// Takes what a channel has given, and returns the samples that have found their place, of a long backlog a part.
+  /// They are valid until the next call.
   std::span<const PlacedSamples> Place(const SampleBatch& batch, ServerTime server);
 
   /// Whether the sensor has told the time, by a name that time zero then had.
@@ -91,6 +92,7 @@ class SampleTimeline {
   void Append(std::span<const float> samples);
   void LeaveGap(std::int64_t samples);
   void EndPiece();
+  void HandOver(double now_s);
   void MoveEndTo(double time_s);
   /// Of the samples that have been placed.
   double End() const { return *anchor_s_ + dataport::TimeOfSample(samples_since_anchor_, rate_hz_); }
@@ -101,6 +103,8 @@ class SampleTimeline {
 
   std::optional<double> anchor_s_;
   std::int64_t samples_since_anchor_ = 0;
+  std::deque<PlacedSamples> found_;    ///< Their place, and not been handed over yet.
+  double handed_over_s_ = 0;           ///< When that was last done.
   std::vector<PlacedSamples> pieces_;  ///< Of this call.
   std::vector<float> placed_;          ///< The last piece, while it grows.
   std::optional<Waiting> waiting_;

@@ -102,7 +102,7 @@ TEST(FastGateway, LosesNoneOfTheSamplesOfAPulseChannelAlsoInAJam) {
   // It comes before the other in the list, so finding it later would change that one's index.
   WaitForSensor(client, "Gate (2)", ChannelKind::kPulse);
   const int channel = WaitForSensor(client, "Gate (3)", ChannelKind::kPulse);
-  gateway.Ask("jam 0.5");
+  gateway.Ask("jam 0.8");
   std::vector<float> samples;
   int last = 0;
   client.GetInfLast(channel, nullptr, nullptr, &last);
