@@ -331,6 +331,8 @@ class CGlchartCtrl : public chart::ChartWidget {
   bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
+  /// Follows a key of the widget in focus. Returns whether it is the chart's.
+  bool TakeKeyFrom(QWidget& owner, QKeyEvent& event);
   QVariantMap DefaultColors() const;
   /// The model, for a change that is to be shown.
   ChartModel& Edit();
@@ -342,7 +344,7 @@ class CGlchartCtrl : public chart::ChartWidget {
   std::unique_ptr<ChartModel> model_;
   std::unique_ptr<Renderer> renderer_;
   std::unique_ptr<Interaction> interaction_;
-  bool entry_has_ended_ = false;  ///< By Enter, which leaves the focus in it.
+  QPointer<QWidget> ended_entry_;  ///< The entry that Enter has ended, which leaves the focus in it.
   std::unique_ptr<RepaintGate> gate_;
   QPointer<SettingsSheet> sheet_;
   activex::WheelNotches wheel_;

@@ -1,6 +1,8 @@
 #include <QApplication>
 #include <QClipboard>
+#include <QLineEdit>
 #include <QMouseEvent>
+#include <algorithm>
 
 #include "activex/chart/keys.h"
 #include "activex/glchart/glchart_ctrl.h"
@@ -21,17 +23,48 @@ bool IsEntryInFocus() {
   return digit.isAccepted();
 }
 
+/// Whether no letter belongs into the entry: only those for numbers check what is typed.
+bool IsNumberEntry(const QWidget& entry) {
+  const auto* line = qobject_cast<const QLineEdit*>(&entry);
+  if (!line) line = entry.findChild<QLineEdit*>();
+  return line && line->validator();
+}
+
+bool IsChartKey(const QKeyEvent& event) {
+  constexpr Qt::Key kKeys[] = {Qt::Key_A, Qt::Key_C, Qt::Key_D, Qt::Key_N, Qt::Key_T};
+  return event.modifiers() == Qt::NoModifier && std::ranges::count(kKeys, chart::LayoutIndependentKey(event));
+}
+
 }  // namespace
 
 bool CGlchartCtrl::eventFilter(QObject* watched, QEvent* event) {
-  if (event->type() == QEvent::FocusIn || event->type() == QEvent::MouseButtonPress) {
-    entry_has_ended_ = false;
-  } else if (event->type() == QEvent::KeyPress && watched == QApplication::focusWidget()) {
-    const int key = static_cast<QKeyEvent*>(event)->key();
-    const bool is_long_text = watched->inherits("QPlainTextEdit");
-    entry_has_ended_ = (key == Qt::Key_Return || key == Qt::Key_Enter) && !is_long_text;
+  auto* const widget = qobject_cast<QWidget*>(watched);
+  if (!widget) return false;
+  if (event->type() == QEvent::KeyPress) {
+    return widget == QApplication::focusWidget() && TakeKeyFrom(*widget, *static_cast<QKeyEvent*>(event));
   }
-  return ChartWidget::eventFilter(watched, event);
+  // A return from another window does not begin the entry anew.
+  const bool is_entered =
+      event->type() == QEvent::MouseButtonPress ||
+      (event->type() == QEvent::FocusIn && static_cast<QFocusEvent*>(event)->reason() != Qt::ActiveWindowFocusReason);
+  if (is_entered && ended_entry_ && (widget == ended_entry_ || ended_entry_->isAncestorOf(widget))) {
+    ended_entry_ = nullptr;
+  }
+  return false;
+}
+
+bool CGlchartCtrl::TakeKeyFrom(QWidget& owner, QKeyEvent& event) {
+  const int key = event.key();
+  if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+    ended_entry_ = owner.inherits("QPlainTextEdit") ? nullptr : &owner;
+  } else if (ended_entry_ == &owner && underMouse() && IsChartKey(event) && IsNumberEntry(owner)) {
+    setFocus(Qt::MouseFocusReason);
+    QApplication::sendEvent(this, &event);
+    return true;
+  } else if (key < Qt::Key_Shift) {  // Which no key follows that edits.
+    ended_entry_ = nullptr;
+  }
+  return false;
 }
 
 void CGlchartCtrl::mousePressEvent(QMouseEvent* event) {
@@ -53,7 +86,7 @@ void CGlchartCtrl::mouseDoubleClickEvent(QMouseEvent* event) {
 
 void CGlchartCtrl::mouseMoveEvent(QMouseEvent* event) {
   // The keys work on the chart under the pointer. An entry ends only when the user means to end it.
-  const bool is_typing = !entry_has_ended_ && IsEntryInFocus();
+  const bool is_typing = QApplication::focusWidget() != ended_entry_ && IsEntryInFocus();
   if (isActiveWindow() && !hasFocus() && !is_typing) setFocus(Qt::MouseFocusReason);
   if (ToolTipAt(*model_, event->pos())) {
     ShowPointer(Qt::PointingHandCursor);

@@ -6,6 +6,11 @@
 namespace qelora::activex {
 namespace {
 
+const QRegularExpression& Conversion() {
+  static const QRegularExpression kConversion("%[-+ #0-9.]*l?[feEgG]");
+  return kConversion;
+}
+
 /// `text` without the blanks and punctuation that set it off from its neighbours.
 QString Bare(QString text) {
   static const QRegularExpression kSeparators("^[\\s,;]+|[\\s,;:=]+$");
@@ -22,8 +27,7 @@ void SplitUnitAndCaption(const QString& text, QString& unit, QString& caption) {
 }  // namespace
 
 formats::SpectrogramAxes AxesOfReadoutFormat(const QString& format) {
-  static const QRegularExpression kConversion("%[-+ #0-9.]*l?[feEgG]");
-  QStringList texts = format.split(kConversion);
+  QStringList texts = format.split(Conversion());
   texts.resize(4);
   formats::SpectrogramAxes axes;
   axes.x.caption = Bare(texts[0]);
@@ -31,6 +35,10 @@ formats::SpectrogramAxes AxesOfReadoutFormat(const QString& format) {
   SplitUnitAndCaption(texts[2], axes.time.unit, axes.level.caption);
   axes.level.unit = Bare(texts[3]);
   return axes;
+}
+
+QString WithoutLevel(const QString& format) {
+  return format.section(Conversion(), 0, 2) + "NaN";
 }
 
 }  // namespace qelora::activex

@@ -9,4 +9,7 @@ namespace qelora::activex {
 /// unless it is written close up to the number.
 formats::SpectrogramAxes AxesOfReadoutFormat(const QString& format);
 
+/// The format for a cell that has no level: its unit goes with the number.
+QString WithoutLevel(const QString& format);
+
 }  // namespace qelora::activex

@@ -121,8 +121,9 @@ void SpectrogramView::SetReadoutFormat(const QString& format) {
 }
 
 QString SpectrogramView::ReadoutText() const {
-  return platform::FormatNumbers(
-      readout_format_, {XOfColumn(CursorColumn()), CursorRow() * row_step_s_, Cell(CursorColumn(), CursorRow())});
+  const double level = Cell(CursorColumn(), CursorRow());
+  return platform::FormatNumbers(std::isnan(level) ? WithoutLevel(readout_format_) : readout_format_,
+                                 {XOfColumn(CursorColumn()), CursorRow() * row_step_s_, level});
 }
 
 formats::SpectrogramAxes SpectrogramView::Axes() const {

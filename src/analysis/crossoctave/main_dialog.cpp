@@ -154,7 +154,7 @@ void CcrossoctaveDlg::WriteResultFile(const QString& path) {
       .first_channel = Channel(0),
       .second_channel = Channel(1),
       .unit = LinearUnit(),
-      .modulus_unit = ModulusUnit(settings(), Channel(0), Channel(1)),
+      .modulus_unit = LevelUnit(settings(), Channel(0), Channel(1)),
       .from_hz = frequencies_hz_.empty() ? 0 : frequencies_hz_.front(),
       .to_hz = analysis::kUsableBand * Channel(0).rate_hz,
       .frequencies_hz = frequencies_hz_,

@@ -21,15 +21,10 @@ QString ResultTitle(analysis::BandFraction fraction) {
 
 QString LevelUnit(const Settings& settings, const frame::ChannelInfo& first, const frame::ChannelInfo& second) {
   if (settings.y_scale == analysis::YScale::kLinear) {
-    return analysis::CrossUnit(first.unit, second.unit, settings.integration);
+    return "(" + analysis::CrossUnit(first.unit, second.unit, settings.integration) + ")^0.5";
   }
   return "дБ(" + ReferenceText(first) + "," + ReferenceText(second) + analysis::CrossUnitSuffix(settings.integration) +
          ")";
-}
-
-QString ModulusUnit(const Settings& settings, const frame::ChannelInfo& first, const frame::ChannelInfo& second) {
-  const QString unit = LevelUnit(settings, first, second);
-  return settings.y_scale == analysis::YScale::kLinear ? "(" + unit + ")^0.5" : unit;
 }
 
 }  // namespace qelora::crossoctave

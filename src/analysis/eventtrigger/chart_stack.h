@@ -34,7 +34,8 @@ class ChartStack : public QWidget {
   /// In the order of `Curves::charts`.
   std::vector<glchart::CGlchartCtrl*> in_use_;
   frame::ChartLink<glchart::CGlchartCtrl> link_;
-  /// For the charts whose levels nobody has chosen yet.
+  std::array<std::optional<frame::ChannelScale>, kVectorComponents> scales_;
+  /// For the charts whose levels nobody has chosen yet, or not for a channel of this unit and range.
   std::array<std::optional<analysis::FittedLevels>, kVectorComponents> first_levels_;
   std::vector<double> dates_;
   double step_days_ = 0;

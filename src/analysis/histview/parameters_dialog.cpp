@@ -48,19 +48,20 @@ QCheckBox* NewLawSwitch(const QString& name, const QString& text, std::uint8_t& 
   return box;
 }
 
-/// From the widest to the finest.
-QStringList OfferedSteps(const frame::ChannelInfo& channel, bool by_voltage) {
+/// From the widest to the finest. An entry's data is the step itself: one rounded as the text is would part the codes
+/// unevenly among the columns.
+void OfferSteps(QComboBox& list, const frame::ChannelInfo& channel, bool by_voltage) {
   // The widest step makes 2^5 columns. The slack keeps a step of exactly one code out of the voltage scale.
   constexpr int kFewestColumnBits = 5;
   constexpr double kSlackBits = 1e-4;
   const double ratio = channel.max_level / channel.min_level;
   const double bits = std::log2(2 * std::min(ratio, std::ldexp(1, kMostBits))) - kSlackBits;
-  QStringList steps;
+  list.clear();
   for (int column_bits = kFewestColumnBits; column_bits < bits; ++column_bits) {
-    steps << (by_voltage ? FormatNumber(QString(frame::kAnySize), std::ldexp(2 * channel.max_level, -column_bits))
-                         : FormatNumber(u"%2.0f", bits - column_bits));
+    const auto step = static_cast<float>(by_voltage ? std::ldexp(2 * channel.max_level, -column_bits)
+                                                    : std::round(bits - column_bits));
+    list.addItem(FormatNumber(by_voltage ? QString(frame::kAnySize) : "%2.0f", step), step);
   }
-  return steps;
 }
 
 }  // namespace
@@ -151,8 +152,7 @@ void ParametersDialog::ShowChannel(float step) {
   rate_->setText(FormatNumber(u"%7.1f", channel.rate_hz));
   bits_->setText(FormatNumber(u"%2.0f", ResolutionBits(channel.max_level, channel.min_level)));
   step_caption_->setText("Шаг (ширина столбца), " + (edited_.by_voltage ? channel.unit : kBitUnit));
-  step_->clear();
-  step_->addItems(OfferedSteps(channel, edited_.by_voltage));
+  OfferSteps(*step_, channel, edited_.by_voltage);
   step_->setEditText(FormatNumber(QString(frame::kAnySize), step));
 }
 
@@ -172,8 +172,9 @@ void ParametersDialog::accept() {
   edited_.interval_s = NumberOf(interval_->currentText(), edited_.interval_s);
   edited_.step = NumberOf(step_->currentText(), edited_.step);
   if (step_->count() > 0) {
-    edited_.step =
-        std::clamp(edited_.step, NumberOf(step_->itemText(step_->count() - 1)), NumberOf(step_->itemText(0)));
+    const auto offered = [this](int entry) { return step_->itemData(entry).toFloat(); };
+    const int chosen = step_->findText(step_->currentText());
+    edited_.step = chosen >= 0 ? offered(chosen) : std::clamp(edited_.step, offered(step_->count() - 1), offered(0));
   }
   QDialog::accept();
 }

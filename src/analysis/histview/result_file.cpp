@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "analysis/histview/settings.h"
+#include "formats/dtu_reader.h"
 #include "frame/result_file.h"
 #include "platform/decimal_text.h"
 #include "platform/files.h"
@@ -26,6 +27,8 @@ QString TableText(const Distribution& result, const TableFacts& facts) {
     units += "\t ";
     columns.push_back(&result.curves[law]);
   }
+  // Readers would take a unit such as "1" or "-" for the first row.
+  if (!formats::IsTableTextLine(units.toStdString())) units.prepend(QChar::Nbsp);
 
   QStringList header{kProgram.title, facts.channel, frame::DateLine(facts.time), frame::TimeLine(facts.time),
                      captions,       units};

@@ -108,7 +108,6 @@ void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
   FollowChannels();
   for (const Axis axis : kAxes) {
     const SourceInstrument& instrument = settings_.sources[axis].Instrument();
-    plot_->SetLimits(axis, instrument);
     if (meters_[axis].running() && meters_[axis].running() != &instrument) StartInstrument(axis);
   }
   plot_->ShowRanges(settings_);
@@ -172,7 +171,7 @@ void MainDialog::FollowChannels() {
       channel.is_listed = !channels()[channel.index].has_left;
     }
     if (meters_[axis].running() == &source.Instrument()) meters_[axis].Tell(chosen_[axis], settings_.speed);
-    plot_->SetReadout(axis, source.Instrument(), channels()[chosen_[axis][0].index].unit);
+    plot_->SetSource(axis, source.Instrument(), channels()[chosen_[axis][0].index]);
     if (!HasSignal(axis)) controls_->ClearReading(axis);
   }
   controls_->ShowChannels(channels(), chosen_);
@@ -199,9 +198,8 @@ void MainDialog::StartInstrument(Axis axis) {
   const SourceInstrument& instrument = settings_.sources[axis].Instrument();
   pairing_.Restart();
   if (!meters_[axis].Start(instrument, chosen_[axis], settings_.speed)) {
-    return ShowErrorLater("Ошибка подключения виртуального прибора");
+    ShowErrorLater("Ошибка подключения виртуального прибора");
   }
-  plot_->SetLimits(axis, instrument);
 }
 
 void MainDialog::EnsureInstruments() {

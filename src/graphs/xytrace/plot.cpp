@@ -1,5 +1,8 @@
 #include "graphs/xytrace/plot.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "frame/result_file.h"
 #include "frame/value_format.h"
 #include "platform/format_literal.h"
@@ -12,11 +15,8 @@ Plot::Plot() {
   const Settings defaults;
   SetLeftRight(false);
   PrepareRun(defaults);
-  for (const Axis axis : kAxes) SetLimits(axis, kInstruments.front());
+  for (const Axis axis : kAxes) SetSource(axis, kInstruments.front(), {.unit = "мВ"});
   ShowRanges(defaults);
-  const QString level_format = "Уровень = %7.2fмВ";
-  FormatX(level_format);
-  FormatY(level_format);
   FormatT("Время = %7.2fс");
   SetClrFon(activex::kButtonFace);
   SetClrNum(kDigitColour);
@@ -48,16 +48,23 @@ void Plot::CollectRanges(Settings& settings) const {
   settings.time_view = {MathLZ(), MathDZ()};
 }
 
-void Plot::SetLimits(Axis axis, const SourceInstrument& instrument) {
-  axis == kX ? SetUporXNis(instrument.lowest) : SetUporYNis(instrument.lowest);
-  axis == kX ? SetUporXVerh(instrument.highest) : SetUporYVerh(instrument.highest);
-}
-
-void Plot::SetReadout(Axis axis, const SourceInstrument& instrument, const QString& unit) {
-  const QString format = instrument.quantity
-                             ? QString(instrument.quantity) + " = %7.2f" + instrument.unit
-                             : (axis == kX ? "X = " : "Y = ") + (frame::kAnySize + (' ' + platform::AsLiteral(unit)));
-  axis == kX ? FormatX(format) : FormatY(format);
+void Plot::SetSource(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel) {
+  const bool is_level = !instrument.quantity;
+  const float full_scale = is_level ? std::abs(channel.middle) + channel.max_level : 0;
+  const float lowest = std::min(instrument.lowest, -full_scale);
+  const float highest = std::max(instrument.highest, full_scale);
+  const QString format =
+      is_level ? (axis == kX ? "X = " : "Y = ") + (frame::kAnySize + (' ' + platform::AsLiteral(channel.unit)))
+               : QString(instrument.quantity) + " = %7.2f" + instrument.unit;
+  if (axis == kX) {
+    SetUporXNis(lowest);
+    SetUporXVerh(highest);
+    FormatX(format);
+  } else {
+    SetUporYNis(lowest);
+    SetUporYVerh(highest);
+    FormatY(format);
+  }
 }
 
 void Plot::PrepareRun(const Settings& settings) {

@@ -18,8 +18,8 @@ class Plot : public xychart::CXychartCtrl {
   void ShowRanges(const Settings& settings);
   void CollectRanges(Settings& settings) const;
 
-  void SetLimits(Axis axis, const SourceInstrument& instrument);
-  void SetReadout(Axis axis, const SourceInstrument& instrument, const QString& unit);
+  /// The axis's read-out, and how far it can be zoomed and scrolled.
+  void SetSource(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel);
   /// Clears the curve, and gives it the settings' time.
   void PrepareRun(const Settings& settings);
 

@@ -3,8 +3,10 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QSignalSpy>
+#include <QSpinBox>
 #include <cmath>
 
+#include "activex/common/number_entry.h"
 #include "activex/glchart/tests/chart_fixture.h"
 #include "activex/lampctl/lampctl_ctrl.h"
 #include "support/input.h"
@@ -168,9 +170,65 @@ TEST(GlchartKeys, WorkUnderThePointerUnlessSomethingIsBeingTyped) {
   for (const auto& [owner, _] : cases) {
     owner->setFocus();
     QTest::keyClick(owner, Qt::Key_Return);
+    QTest::keyClick(owner, Qt::Key_Control);
     test::MoveMouse(chart, {6, 6});
     EXPECT_EQ(owner->hasFocus(), qobject_cast<QPlainTextEdit*>(owner) != nullptr) << "Enter has ended the entry";
   }
+}
+
+TEST(GlchartKeys, OfThePointerThatRestsOverTheChartDoNotGoIntoANumberAfterEnter) {
+  QWidget window;
+  CGlchartCtrl chart(&window);
+  QLineEdit text(&window);
+  QSpinBox spin_box(&window);
+  QLineEdit number(&window);
+  activex::RestrictToNumber(&number);
+  window.show();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+  chart.setAttribute(Qt::WA_UnderMouse);
+
+  number.setFocus();
+  QTest::keyClicks(&number, "2");
+  QTest::keyClick(&number, Qt::Key_Return);
+  QTest::keyClicks(&number, "5");
+  EXPECT_EQ(number.text(), "25") << "What follows Enter is typed there as before";
+  QTest::keyClick(&number, Qt::Key_Return);
+  QTest::keyClick(&number, Qt::Key_D);
+  EXPECT_EQ(number.text(), "25");
+  EXPECT_TRUE(chart.hasFocus());
+
+  spin_box.setFocus();
+  QTest::keyClick(&spin_box, Qt::Key_Return);
+  QTest::keyClick(&spin_box, Qt::Key_D);
+  EXPECT_TRUE(chart.hasFocus());
+
+  text.setFocus();
+  QTest::keyClick(&text, Qt::Key_Return);
+  QTest::keyClick(&text, Qt::Key_D);
+  EXPECT_EQ(text.text(), "d");
+}
+
+TEST(GlchartKeys, WorkAfterEnterAndAVisitToAnotherWindow) {
+  QWidget window;
+  CGlchartCtrl chart(&window);
+  QLineEdit number(&window);
+  QWidget other;
+  window.show();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+  number.setFocus();
+  QTest::keyClick(&number, Qt::Key_Return);
+  other.show();
+  other.activateWindow();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&other));
+  window.activateWindow();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+  ASSERT_TRUE(number.hasFocus());
+  test::MoveMouse(chart, {5, 5});
+  EXPECT_TRUE(chart.hasFocus());
+
+  QTest::mouseClick(&number, Qt::LeftButton);
+  test::MoveMouse(chart, {6, 6});
+  EXPECT_TRUE(number.hasFocus());
 }
 
 }  // namespace

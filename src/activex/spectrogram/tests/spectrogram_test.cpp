@@ -123,6 +123,16 @@ TEST(Spectrogram, OnlyWrittenRowsAreSavedWithTheBandCentres) {
   EXPECT_FALSE(PixelsOfPeak(loaded).isEmpty());
 }
 
+TEST(Spectrogram, ACellWithoutALevelReadsNaNWithoutItsUnit) {
+  CGramma view;
+  Configure(view, 1, 1);
+  view.SetReadoutFormat("Частота %.1f Гц   Время %.1f с   Уровень %.6g g");
+  view.AppendRow(std::array{0.5f});
+  EXPECT_EQ(view.ReadoutText(), "Частота 0.0 Гц   Время 0.0 с   Уровень 0.5 g");
+  view.AppendRow(std::array{std::numeric_limits<float>::quiet_NaN()});
+  EXPECT_EQ(view.ReadoutText(), "Частота 0.0 Гц   Время 0.0 с   Уровень NaN");
+}
+
 TEST(Spectrogram, RowsAreCutToTheCapacityWhicheverSizeIsSetFirst) {
   CGramma view;
   view.SetRows(400);

@@ -47,7 +47,7 @@ TEST(Texts, TheLevelUnitNamesBothChannelsAndTheIntegration) {
     float second_reference;
     QString expected;
   } cases[] = {
-      {YScale::kLinear, Integration::kIntegral, 0.001f, "мВ*g с"},
+      {YScale::kLinear, Integration::kIntegral, 0.001f, "(мВ*g с)^0.5"},
       {YScale::kDecibel, Integration::kNone, 0.001f, "дБ(0.001мВ,0.001g)"},
       {YScale::kDecibel, Integration::kSecondDerivative, 0.0005f, "дБ(0.001мВ,0.0005g/с^2)"},
       {YScale::kDecibel, Integration::kNone, 1e-9f, "дБ(0.001мВ,0.000000001g)"},
@@ -57,9 +57,6 @@ TEST(Texts, TheLevelUnitNamesBothChannelsAndTheIntegration) {
                         {.unit = "g", .reference = reference}),
               expected);
   }
-  EXPECT_EQ(ModulusUnit({.y_scale = YScale::kDecibel}, {.unit = "g", .reference = 0.001f},
-                        {.unit = "g", .reference = 0.001f}),
-            "дБ(0.001g,0.001g)");
 }
 
 }  // namespace

@@ -340,8 +340,10 @@ TEST_F(Tone, BandAndWindowsOfAChannelWithAnotherRateSurviveARestart) {
   }
 }
 
-TEST(OnTheRig, EachChartFitsItsFirstSignal) {
-  const test::Rig rig({.inputs = {test::Sum({test::Dc(5), test::Sine(2500, 1)}), test::Sine(2500, 2)}});
+TEST(OnTheRig, EachChartFitsItsFirstSignalAndThatOfAnotherUnit) {
+  const test::Rig rig(
+      {.inputs = {test::Sum({test::Dc(5), test::Sine(2500, 1)}), test::Sine(2500, 2), test::Sine(2500, 0.003)},
+       .channels = {{}, {}, {.unit = "g", .sensitivity = 1}}});
   test::RunningDialog<CEventsDetectionDlg> dialog;
   const auto shows = [&](const char* chart, double peak) {
     auto& shown = Control<glchart::CGlchartCtrl>(dialog, chart);
@@ -353,6 +355,8 @@ TEST(OnTheRig, EachChartFitsItsFirstSignal) {
     s.ChooseChannel(1, 1);
   });
   EXPECT_TRUE(shows("y", 2000));
+  dialog.Edit([](Settings& s) { s.ChooseChannel(0, 2); });
+  EXPECT_TRUE(shows("x", 0.003));
   const auto left_of_plot = [&](const char* name) {
     glchart::GraphBlock block;
     Control<glchart::CGlchartCtrl>(dialog, name).InWindPtr(block);

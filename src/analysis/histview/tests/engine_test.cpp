@@ -4,6 +4,7 @@
 
 #include "analysis/histview/result_file.h"
 #include "analysis/histview/settings.h"
+#include "formats/dtu_reader.h"
 #include "support/home.h"
 #include "support/process.h"
 #include "support/signals.h"
@@ -129,6 +130,14 @@ TEST(HistogramFile, IsReadBackLineByLineAndShownInEveryMode) {
             "Гистограмма\nВход\nДата:   09-02-2024\nВремя:   7:05:03\nстолбец\tГистограмма\tХи-квадрат\nмВ\t \t \n"
             "-10000.000000\t0.000000\t0.000000\n-5000.000000\t0.250000\t0.000000\n"
             "0.000000\t0.750000\t1.000000\n5000.000000\t0.000000\t0.000000\n");
+
+  for (const char* unit : {"1", "-"}) {
+    const QByteArray bytes = TableText(saved, {"Вход", unit, QDateTime({2024, 2, 9}, {7, 5, 3})}).toUtf8();
+    const formats::DtuTable table = formats::ParseTable(bytes, formats::TableVariant::kDtu);
+    ASSERT_FALSE(table.columns.empty());
+    EXPECT_EQ(table.columns[0].unit, unit);
+    EXPECT_EQ(table.columns[0].values.size(), 4);
+  }
 
   const QString path = test::WriteFile(test::ScratchPath("a.dtu"), (text + "1 nan\n1 1e99\n7\n1 2\n").toUtf8());
   EXPECT_THAT(*ReadReference(path, 9), ElementsAre(0, 0.25, 0.75, 0, 0, 0, 0, 2, 0));

@@ -68,10 +68,12 @@ TEST(Histview, FollowsTheSignalThroughItsInterval) {
                               Click(Control(parameters, "normal"));
                               Click(Control(parameters, "apply"));
                             }));
+  EXPECT_EQ(dialog.settings().step, 9.765625f) << "32 codes, which the list shows rounded";
   ASSERT_TRUE(WaitForText(Control(dialog, "accumulated"), "Инт.=3.0"));
   EXPECT_NEAR(Figure(dialog, kDeviation), 3535, 3);
   EXPECT_NEAR(Figure(dialog, kExcess), -1.5, 0.01);
-  EXPECT_NEAR(Figure(dialog, kPeakFactor), 1.41, 0.001);
+  const double half_a_column = 9.77 / 2 / 3535;
+  EXPECT_NEAR(Figure(dialog, kPeakFactor), std::sqrt(2), 0.005 + half_a_column) << "which has two decimals";
 
   auto& chart = Control<HistogramChart>(dialog, "chart");
   Click(Control(dialog, "auto_scale"));

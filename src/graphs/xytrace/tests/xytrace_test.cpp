@@ -127,6 +127,7 @@ TEST_F(XytraceTest, ThePhaseMeterGetsBothChannelsAndItsOwnSpeedCommand) {
   ASSERT_TRUE(WaitForPoint(1000, 30));
   EXPECT_EQ(plot.NumPoints(), 50);
   EXPECT_EQ(plot.UporYNis(), -360);
+  EXPECT_EQ(plot.UporXVerh(), 10'000) << "the chart reaches all that the channel can give, in mV";
   EXPECT_EQ(plot.model().axes[xychart::kY].format, "Фаза = %7.2fГрад");
   EXPECT_TRUE(test::WaitForReading(test::Control(program, "y_reading"), 30, 0.5));
   EXPECT_TRUE(SavedLines().value(6).endsWith("\t(" + client.Commentary(2) + client.Commentary(3) + ')'));
