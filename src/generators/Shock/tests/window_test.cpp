@@ -131,12 +131,16 @@ TEST_F(ShockMainWindow, ATextNamesAnAmplitudeWithTheDecimalsThatTellIt) {
   EXPECT_EQ(test::TextOf(test::Control(*window_, "fact_2")).trimmed(), "Амплитуда удара 0.04 g");
 
   shaker::SHAKERINFO limits = shaker::ReadShakerInUse().value();
-  limits.acceleration_g = 9.96f;
-  ASSERT_TRUE(shaker::WriteCurrentShaker(pathctl::ConfigPath(shaker::kShakerFile), limits));
-  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
-  News();
-  Press("start");
-  EXPECT_THAT(News(), testing::Contains("п. 6.4.25 Амплитуда удара 10.0 g превышает допустимую 9.96 g"));
+  for (const auto& [amplitude, limit, texts] : {std::tuple(10.0, 9.96f, "10.0 g превышает допустимую 9.96 g"),
+                                                {12.04, 12.02f, "12.04 g превышает допустимую 12.02 g"}}) {
+    limits.acceleration_g = limit;
+    ASSERT_TRUE(shaker::WriteCurrentShaker(pathctl::ConfigPath(shaker::kShakerFile), limits));
+    ASSERT_TRUE(WriteProject(path, {{.amplitude = static_cast<float>(amplitude)}, control, {{control, 3}}}));
+    window_->OpenProject(path);
+    News();
+    Press("start");
+    EXPECT_THAT(News(), testing::Contains(std::string("п. 6.4.25 Амплитуда удара ") + texts));
+  }
 }
 
 TEST_F(ShockMainWindow, TheChartKeepsATestWhenTheEditorClosesAndTheReportUntilAnotherProjectIsOpened) {

@@ -77,7 +77,7 @@ std::optional<JournalEntry> ShockWindow::CheckTest() const {
   const float amplitude = Describe(device_).amplitude;
   if (amplitude > kRounding * AmplitudeRange(shaker(), unit).max) {
     return JournalEntry{QString("Амплитуда удара %1 g превышает допустимую %2 g")
-                            .arg(AccelerationText(amplitude * GravitiesPerUnit(unit)),
+                            .arg(ShakerNumberText(static_cast<float>(amplitude * GravitiesPerUnit(unit))).trimmed(),
                                  ShakerNumberText(shaker().acceleration_g).trimmed()),
                         kRefusalColor, profile_clause_};
   }

@@ -93,7 +93,7 @@ TEST_F(BurstMainWindow, ASpectrumThatNeedsMoreThanTheShakerGivesRefusesTheStart)
   EXPECT_NEAR(Value("required"), 217.4, 0.1);
   News();
   Press("start");
-  EXPECT_THAT(News(), ElementsAre("п. 7.4.26 Амплитуда удара 217.4 g превышает допустимую 100.0 g"));
+  EXPECT_THAT(News(), ElementsAre("п. 7.4.26 Амплитуда удара 217.391 g превышает допустимую 100.0 g"));
 }
 
 TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
