@@ -42,7 +42,7 @@ void CReport::Autosave() {
   if (!profile.autosave || profile.save_every_nth <= 0 || done % profile.save_every_nth != 0) return;
   formats::DtuWriter table;
   WriteShock(table, false);
-  const QString stem = facts().test.project.section('/', -1).section('.', 0, 0) + QString::asprintf("_%05d", done);
+  const QString stem = QFileInfo(facts().test.project).completeBaseName() + QString::asprintf("_%05d", done);
   const QString folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult);
   // An earlier test on this profile keeps its tables.
   const QString name = QFileInfo::exists(folder + stem + ".dtu")

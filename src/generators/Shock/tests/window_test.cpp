@@ -182,6 +182,19 @@ TEST_F(FedShockWindow, AResponseThatIsMeasuredAnewAfterAPauseHasItsOwnAxes) {
   }
 }
 
+TEST_F(FedShockWindow, ATableThatItSavesHasTheWholeNameOfTheProject) {
+  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
+  Press("profile");
+  emit test::Control<QGroupBox>(*window_, "autosave").clicked(true);
+  Enter("save_every", 2);
+  Press("apply_profile");
+  window_->SaveProjectAs(test::ScratchPath("Удар 1.25 g"));
+  const shaker::HeardShock shock{.sensors = {{}, {}, {}}, .is_counted = true};
+  window_->BeginSeries().report({.status = {.stage = shaker::Stage::kMain, .shocks_done = 2}, .shock = shock});
+  const QString folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult);
+  EXPECT_TRUE(test::WaitFor([&] { return QFile::exists(folder + "Удар 1.25 g_00002.dtu"); }));
+}
+
 class ShockOnAMetricTable : public ShockMainWindow {
  protected:
   void SetUp() override {
