@@ -20,6 +20,7 @@ class CShockDlg : public shaker::ShockWindow {
   shaker::PeakMotion LeastMotion(const QString& unit) const override;
   QString ProfileText() const override { return DescribeProfile(editor_->Profile(), editor_->unit()); }
   Band ResponseBand() const override { return {kLowestHz, editor_->Profile().HighestHz(), "Частота %.2f Гц"}; }
+  bool HasTestedProfile() const override { return editor_->Profile() == tested_.profile; }
   void KeepProfile() override { tested_ = {editor_->Profile(), InputRate()}; }
   std::vector<float> RequiredPulse() const override { return tested_.pulse; }
   void SetUpShockChart() override;

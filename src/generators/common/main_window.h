@@ -106,6 +106,7 @@ class MainWindow : public QMainWindow, public TestSource {
   /// Whether the profile is still the one by which the results were measured. A project that is saved with it gives the
   /// test its name.
   virtual bool HasTestedProfile() const { return true; }
+  virtual void OnTestNamed() {}
   virtual void OnResumedAfterAlarm() {}
   virtual void OnTestEnded() {}
   /// Five times a second while no test runs.
@@ -131,6 +132,7 @@ class MainWindow : public QMainWindow, public TestSource {
   /// With `counts_down` the display shows the time that is left.
   void ShowTimes(double elapsed_s, double total_s, bool counts_down = false);
   void ShowTitle();
+  void ReloadResultWindows();
 
   /// All 0 while there is no valid file.
   const SHAKERINFO& shaker() const { return shaker_; }
@@ -202,7 +204,6 @@ class MainWindow : public QMainWindow, public TestSource {
   void AskResume();
   void DismissQuestion();
   void EndTest();
-  void ReloadResultWindows();
   JournalEntry OutputRateFailure() const;
   JournalEntry InputRateFailure() const;
 

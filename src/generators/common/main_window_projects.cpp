@@ -54,7 +54,10 @@ void MainWindow::SaveProjectAs(const QString& name) {
   const QString path = WithEnding(name, program_.projects);
   if (!WriteProject(path)) return;
   SetProject(path);
-  if (HasTestResults() && HasTestedProfile()) test_.facts.project = path;
+  if (HasTestResults() && HasTestedProfile()) {
+    test_.facts.project = path;
+    OnTestNamed();
+  }
   AddJournalEntry({"Проект сохранен как " + path});
 }
 

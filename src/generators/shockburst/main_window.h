@@ -25,6 +25,7 @@ class CShockburstDlg : public shaker::ShockWindow {
   shaker::PeakMotion LeastMotion(const QString& unit) const override;
   QString ProfileText() const override;
   Band ResponseBand() const override;
+  bool HasTestedProfile() const override { return editor_->Profile() == tested_.profile; }
   void KeepProfile() override { tested_ = {editor_->Profile(), InputRate()}; }
   void SetUpShockChart() override;
   void DrawShock() override { tested_.Draw(chart(), series().results.control.last, series().facts.unit); }

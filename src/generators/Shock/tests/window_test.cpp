@@ -149,6 +149,8 @@ TEST_F(ShockMainWindow, TheChartKeepsATestWhenTheEditorClosesAndTheReportUntilAn
   Press("start");
   Press("stop");
   ASSERT_TRUE(WaitForEnd());
+  Press("report");
+  window_->SaveProjectAs(test::ScratchPath("Удар 1.25 g"));
   Press("profile");
   Enter("amplitude", 50);
   Press("apply_profile");
@@ -157,7 +159,7 @@ TEST_F(ShockMainWindow, TheChartKeepsATestWhenTheEditorClosesAndTheReportUntilAn
   EXPECT_EQ(chart.TextXAxis(), "мс");
   const QString path = test::ScratchPath("other.shk");
   window_->SaveProjectAs(path);
-  Press("report");
+  EXPECT_EQ(test::Control(*window_, "fact_2").window()->windowTitle(), "Отчёт по проекту - Удар 1.25 g.shk");
   const auto amplitude = [&] { return test::TextOf(test::Control(*window_, "fact_2")).toStdString(); };
   EXPECT_THAT(amplitude(), testing::HasSubstr("10.0"));
   window_->OpenProject(path);

@@ -182,9 +182,12 @@ void ShockWindow::ResetSeries() {
   series_ = {CurrentFacts()};
   KeepProfile();
   list_->Reload();
-  for (QDialog* window : findChildren<QDialog*>(Qt::FindDirectChildrenOnly)) {
-    if (auto* results = dynamic_cast<ResultWindow*>(window)) results->Reload();
-  }
+  ReloadResultWindows();
+}
+
+void ShockWindow::OnTestNamed() {
+  series_.facts.test.project = Facts().project;
+  ReloadResultWindows();
 }
 
 void ShockWindow::ShowProgress(const SeriesProgress& progress) {

@@ -77,6 +77,7 @@ class ShockWindow : public MainWindow {
   using Lamp = activex::CLampctlCtrl;
 
   void OnIdle() final;
+  void OnTestNamed() final;
 
   void BuildIndicators(const Captions& captions);
   SeriesFacts CurrentFacts() const;
