@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "dsp/resample.h"
@@ -50,6 +51,9 @@ bool IsInStep(const SampleTimes& channel, const SampleTimes& lead, int decade) {
   return channel.rate_hz == lead.rate_hz && DecadeGrid(channel, decade).IsInStepWith(DecadeGrid(lead, decade));
 }
 
+/// How many samples after its begin a pause shows at the latest, also behind a filter.
+constexpr double kPauseMargin = 3;
+
 /// How many samples of its decade a channel must have on each side of a moment. A slow channel carries readings and no
 /// signal, and seconds would pass until it had as many as a filter needs.
 int ReachOf(float rate_hz, double step) {
@@ -76,6 +80,41 @@ double AheadTime(float rate_hz, float lead_rate_hz, int decade) {
   const double reach = (source.reach + 1.0) * server::kDecadeFactors[source.decade] - 1;
   return (reach + dataport::DecadeDelay(source.decade)) / rate_hz -
          (server::kDecadeFactors[decade] + dataport::DecadeDelay(decade)) / lead_rate_hz;
+}
+
+/// `ReadAligned` where all of the block has one lag.
+int ReadWithLag(dataport::CDataportCtrl& port, int channel, const SampleTimes& lead, int decade, double end_s,
+                double lag_s, std::span<float> samples) {
+  const SampleTimes times = SampleTimes::Of(port, channel);
+  const float rate_hz = times.rate_hz;
+  if (!(rate_hz > 0) || IsInStep(times, lead, decade)) {
+    return port.GetSamples(channel, decade, dataport::SampleAtTime(end_s - lag_s, rate_hz), samples);
+  }
+  if (!(lead.rate_hz > 0)) return dataport::ReadCode::kBadRate;
+
+  const Source source(rate_hz, lead.rate_hz, decade);
+  const DecadeGrid wanted(lead, decade);
+  const DecadeGrid grid(times, source.decade);
+  const double first = grid.PlaceAt(wanted.TimeOf(wanted.EndOfBlock(end_s) - std::ssize(samples)) - lag_s);
+
+  // A place that misses a sample only by rounding needs no neighbour.
+  const double slack = source.reach == 1 ? 1e-3 : 0;
+  const double begin = std::floor(first + slack) - (source.reach - 1);
+  const double offset = std::max(first - begin, 0.0);
+  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * source.step - slack) + source.reach;
+  if (samples.empty() || !(length <= server::kRingSizes[source.decade])) return dataport::ReadCode::kBadSize;
+  thread_local std::vector<float> neighbours;  // Kept, since a reader comes back with every block.
+  neighbours.resize(static_cast<std::size_t>(length));
+  const std::int64_t end = grid.BlockEnd(static_cast<std::int64_t>(begin) + std::ssize(neighbours));
+  const int result = port.GetSamples(channel, source.decade, std::max<std::int64_t>(end, 0), neighbours);
+  if (result < 0) {
+    std::ranges::fill(samples, 0.0f);
+  } else if (source.reach == 1) {
+    dataport::Interpolate(neighbours, offset, source.step, samples);
+  } else {
+    dsp::Resample(neighbours, offset, source.step, samples);
+  }
+  return result;
 }
 
 /// The index of the first one that is listed.
@@ -118,37 +157,28 @@ double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, const Sam
 
 int ReadAligned(dataport::CDataportCtrl& port, int channel, const SampleTimes& lead, int decade, double end_s,
                 std::span<float> samples) {
-  const SampleTimes times = SampleTimes::Of(port, channel);
-  const float rate_hz = times.rate_hz;
   const double lag_s = port.ClockLag(channel, lead.clock, end_s, decade);
-  if (!(rate_hz > 0) || IsInStep(times, lead, decade)) {
-    return port.GetSamples(channel, decade, dataport::SampleAtTime(end_s - lag_s, rate_hz), samples);
-  }
-  if (!(lead.rate_hz > 0)) return dataport::ReadCode::kBadRate;
+  const int result = ReadWithLag(port, channel, lead, decade, end_s, lag_s, samples);
+  if (result != dataport::ReadCode::kHasNan || !(lead.rate_hz > 0)) return result;
 
-  const Source source(rate_hz, lead.rate_hz, decade);
-  const DecadeGrid wanted(lead, decade);
-  const DecadeGrid grid(times, source.decade);
-  const double first = grid.PlaceAt(wanted.TimeOf(wanted.EndOfBlock(end_s) - std::ssize(samples)) - lag_s);
-
-  // A place that misses a sample only by rounding needs no neighbour.
-  const double slack = source.reach == 1 ? 1e-3 : 0;
-  const double begin = std::floor(first + slack) - (source.reach - 1);
-  const double offset = std::max(first - begin, 0.0);
-  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * source.step - slack) + source.reach;
-  if (samples.empty() || !(length <= server::kRingSizes[source.decade])) return dataport::ReadCode::kBadSize;
-  thread_local std::vector<float> neighbours;  // Kept, since a reader comes back with every block.
-  neighbours.resize(static_cast<std::size_t>(length));
-  const std::int64_t end = grid.BlockEnd(static_cast<std::int64_t>(begin) + std::ssize(neighbours));
-  const int result = port.GetSamples(channel, source.decade, std::max<std::int64_t>(end, 0), neighbours);
-  if (result < 0) {
-    std::ranges::fill(samples, 0.0f);
-  } else if (source.reach == 1) {
-    dataport::Interpolate(neighbours, offset, source.step, samples);
-  } else {
-    dsp::Resample(neighbours, offset, source.step, samples);
-  }
-  return result;
+  // All clocks begin together after a pause, so what the block holds from before it has another lag.
+  const DecadeGrid grid(lead, decade);
+  const double changed_s = port.ClockLagChange(channel, lead.clock);
+  const double earlier_lag_s = port.ClockLag(channel, lead.clock, changed_s, decade);
+  const std::int64_t end = grid.EndOfBlock(end_s);
+  const auto later = std::llround(std::clamp<double>(end - grid.PlaceAt(changed_s), 0, samples.size()));
+  if (earlier_lag_s == lag_s || later == std::ssize(samples)) return result;
+  const std::span<float> after = samples.last(later);
+  // A faster clock has samples up to the pause that belong to earlier moments.
+  const double surplus = std::max(lag_s - earlier_lag_s, 0.0) * grid.rate_hz() + kPauseMargin;
+  const auto near = after.first(static_cast<std::size_t>(std::min<double>(surplus, after.size())));
+  const auto pause = std::ranges::find_if(near, [](float x) { return std::isnan(x); });
+  if (pause == near.end()) return result;  // A clock has merely drifted on, and nobody should see that as a leap.
+  std::fill(near.begin(), pause, std::numeric_limits<float>::quiet_NaN());
+  const double before_end_s = end_s - static_cast<double>(later) / grid.rate_hz();
+  const int earlier_result = ReadWithLag(port, channel, lead, decade, before_end_s, earlier_lag_s,
+                                         samples.first(samples.size() - after.size()));
+  return earlier_result < 0 ? earlier_result : result;
 }
 
 double LongestAligned(float rate_hz, float lead_rate_hz, int decade) {

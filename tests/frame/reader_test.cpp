@@ -329,6 +329,39 @@ TEST(ReaderOfTwoModules, TakesSamplesOfOneMomentHoweverFarTheirClocksHaveDrifted
   EXPECT_EQ(badly_joined, 0);
 }
 
+TEST(ReaderOfTwoModules, ABlockOverAPauseHasItsMomentsInLineOnBothSides) {
+  const QStringList pulses = {test::Gated(test::Dc(1), 0, 0.05, 0.5)};
+  const test::Rig rig({{.serial = 1, .inputs = pulses, .dac_outputs = 1},
+                       {.serial = 2, .inputs = pulses, .more_keys = R"("drift": -10000)"},
+                       {.serial = 3, .inputs = pulses, .more_keys = R"("drift": 10000)"},
+                       {.serial = 4, .rate_hz = 20'000, .inputs = pulses, .more_keys = R"("drift": 10000)"}});
+  test::Client client;
+  client.WaitSeconds(0, 10);
+  const double pause_s = client.CurrentTime(0);
+  ASSERT_EQ(client.SetChanDac(0), 0);
+  client.ReadNext(0, 25'000);
+
+  const double end_s = std::floor(client.CurrentTime(1)) - 0.1;
+  for (const int decade : {0, 1}) {
+    const double rate_hz = client.Frequency(0) / server::kDecadeFactors[decade];
+    const auto edges_s = [&](int channel) {
+      std::vector<float> samples(static_cast<std::size_t>((end_s - pause_s + 1.2) * rate_hz));
+      EXPECT_EQ(ReadAligned(client, channel, 0, decade, end_s, samples), dataport::ReadCode::kHasNan);
+      std::vector<double> edges;
+      for (std::size_t n = 1; n < samples.size(); ++n) {
+        if (samples[n - 1] < 500 && samples[n] >= 500) edges.push_back(end_s - (samples.size() - n) / rate_hz);
+      }
+      return edges;
+    };
+    const std::vector<double> lead_s = edges_s(0);
+    EXPECT_LT(lead_s.front(), pause_s);
+    EXPECT_GT(lead_s.back(), pause_s);
+    for (const int channel : {1, 2, 3}) {
+      EXPECT_THAT(edges_s(channel), testing::Pointwise(testing::DoubleNear(0.03), lead_s)) << channel << ' ' << decade;
+    }
+  }
+}
+
 TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
   Publisher ramp("ramp", 1000);
   reader_.Start({.channels = {client_.WaitForChannel("ramp")}}, [&](const Block& block) {

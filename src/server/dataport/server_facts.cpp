@@ -90,6 +90,10 @@ double CDataportCtrl::ClockLag(int channel, int lead, double at_s, int decade) c
   return at_s <= lag.until_s ? lag.before_s : lag.after_s;
 }
 
+double CDataportCtrl::ClockLagChange(int channel, int lead) const {
+  return LagBetween(*this, parts_->connection, channel, lead, 0).until_s;
+}
+
 double CDataportCtrl::CurrentTime(int channel, int lead, int decade) {
   // Asked first: by a lag that is older than this, the channel might seem to have come further than it has.
   const double own_s = CurrentTime(channel);
