@@ -199,6 +199,7 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhileSomebodyHoldsOneOfThemExclusively) {
     client_->WaitForNoChannel("Sig_2_1");
     rig_.Rewrite({modules_[0], held});
     client_->WaitForChannel("Sig_2_1");
+    client_->ReadNext(kHeld, 1);  // One that is held before it runs never starts.
     full_scale_[kHeld] = held.bits == 32 ? 1 << 23 : 1 << 15;
     ASSERT_EQ(qxadc::QxOpen(17, kHeld) | qxadc::QxExclusive1Open(17, kHeld), qxadc::kOk);
     dataport::CDataportCtrl generator;
