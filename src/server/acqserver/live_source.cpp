@@ -135,6 +135,10 @@ void LiveSource::Resume() {
   devices_.Stop();
   settings_.Reload();
   settings_.ApplySettings(devices_.modules().adc);
+  // The source may have been set while a record was played.
+  const std::optional<DeviceAddress> source = devices_.TimeSource();
+  if (source && time_base_.GoesBySource()) source_watcher_.AskAtOnce(*source);
+  FollowSource();
   StartDevices(false);
 }
 
@@ -271,9 +275,13 @@ void LiveSource::FollowTimedStart() {
 void LiveSource::FollowClocks(bool has_time_codes) {
   const bool asks = time_base_.GoesBySource() && !has_time_codes;
   source_watcher_.Watch(asks ? devices_.TimeSource() : std::nullopt);
-  if (const auto gained_s = source_watcher_.TakeGain()) time_base_.FollowSource(*gained_s, UptimeSeconds());
+  FollowSource();
   time_base_.ForgetSilentSource(UptimeSeconds());
   FollowStrays();
+}
+
+void LiveSource::FollowSource() {
+  if (const auto news = source_watcher_.TakeNews()) time_base_.FollowSource(*news, UptimeSeconds());
 }
 
 /// Until a timed start has come, the channels stand at its time.

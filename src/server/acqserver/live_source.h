@@ -56,6 +56,7 @@ class LiveSource {
   void FollowTimedStart();
   /// Once a second.
   void FollowClocks(bool has_time_codes);
+  void FollowSource();
   void FollowStrays();
   void ReserveMemory();
   void BuildChannelTable();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace qelora::acqserver {
 namespace {
@@ -37,9 +38,11 @@ void SourceSeconds::Note(double asked_s, double answered_s, std::uint8_t second)
     // It has been set. That says nothing of the drift.
     ahead_ = news;
     answers_ = 0;
+    was_set_ = true;
   }
   if (++answers_ <= kFirstAnswers) {
-    estimate_s_ = ahead_->Middle();
+    const double earlier_s = std::exchange(estimate_s_, ahead_->Middle());
+    if (was_set_) set_s_ += estimate_s_ - earlier_s;
     return;
   }
   const double nearest_s = std::clamp(estimate_s_, ahead_->least_s, ahead_->most_s);

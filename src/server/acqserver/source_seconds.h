@@ -17,6 +17,8 @@ class SourceSeconds {
 
   /// Since the first seconds, which pass until the turn is known to some milliseconds.
   double Gained() const { return gained_s_; }
+  /// By how much it has been set since the first answer. In the seconds after that this is half a second off.
+  double Set() const { return set_s_; }
 
  private:
   struct Bounds {
@@ -32,6 +34,8 @@ class SourceSeconds {
   int answers_ = 0;
   double estimate_s_ = 0;
   double gained_s_ = 0;
+  double set_s_ = 0;
+  bool was_set_ = false;
 };
 
 }  // namespace qelora::acqserver

@@ -58,8 +58,14 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   first_code_uptime_s_.reset();
   lag_ = {};
   const double uptime_s = UptimeSeconds();
-  const double now_s = SourceTimeAt(uptime_s);
   const bool has_time_zero = info_.start_time.seconds != 0;
+  // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.
+  const bool moves_to_start = !(resumes && source_offset_s_);
+  const bool is_asked = info_.start_utc_time != 0 || IsGpsUsable();
+  if (source_offset_s_ && (!has_time_zero || (is_asked && moves_to_start))) {
+    *source_offset_s_ += std::exchange(source_set_s_, 0);
+  }
+  const double now_s = SourceTimeAt(uptime_s);
   // A given time holds even if a client has cleared the other words while the modules were being stopped.
   std::int64_t start_s = std::min(info_.start_utc_time.Exchange(0), kLatestGpsTimeS);
   // The time of a source that is gone means nothing to the others.
@@ -70,8 +76,6 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
     start_s =
         std::llround(now_s + kLeastNoticeS) + (IsGpsUsable() ? std::max<std::int64_t>(info_.gps_advance_s, 1) : 1);
   }
-  // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.
-  const bool moves_to_start = !(resumes && source_offset_s_);
   if (start_s != 0 && has_time_zero && !moves_to_start && static_cast<double>(start_s) < now_s + kLeastNoticeS) {
     EndRequest();
     JournalPassed(std::exchange(start_s, 0));
@@ -116,6 +120,7 @@ void TimeBase::NoteBegin(const TimedBegin& begin) {
     return;
   }
   source_offset_s_ = static_cast<double>(start_s) - begin.uptime_s;
+  source_set_s_ = 0;
   ledger_.time_zero_uptime_s = begin.uptime_s - plan_.channel_time_s;
   ledger_.has_outside_time = 1;
   heard_uptime_s_ = begin.uptime_s;
@@ -163,9 +168,10 @@ void TimeBase::FollowTimeCodes(const TimeCodeNews& codes, double uptime_s) {
   lag_.until_uptime_s = uptime_s + kObservationS;
 }
 
-void TimeBase::FollowSource(double gained_s, double uptime_s) {
+void TimeBase::FollowSource(const SourceNews& news, double uptime_s) {
   heard_uptime_s_ = uptime_s;
-  CorrectSteadyClock(gained_s);
+  CorrectSteadyClock(news.gained_s);
+  source_set_s_ += news.set_s;
 }
 
 void TimeBase::ForgetSilentSource(double uptime_s) {

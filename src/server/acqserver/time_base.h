@@ -40,6 +40,12 @@ struct TimeCodeNews {
   double reached_s = 0;  ///< The time of the newest sample, by the source.
 };
 
+/// What a source of time has told since it was last heard.
+struct SourceNews {
+  double gained_s = 0;  ///< On the steady clock.
+  double set_s = 0;     ///< By how much it was set.
+};
+
 /// Keeps time zero in the block, and watches the GPS words that can move it.
 ///
 /// One relation names all moments: the steady clock is `source_offset_s_` behind the source of time, a receiver or a
@@ -67,8 +73,8 @@ class TimeBase {
   void FollowTimeCodes(const TimeCodeNews& codes, double uptime_s);
 
   /// Where no time codes come, a source that has timed a start keeps the steady clock all the same: it has gained so
-  /// much since it was last heard.
-  void FollowSource(double gained_s, double uptime_s);
+  /// much since it was last heard. Where it was set, the channels keep their time until time zero moves.
+  void FollowSource(const SourceNews& news, double uptime_s);
   bool GoesBySource() const { return ledger_.has_outside_time != 0; }
   /// Without a source for long, the computer's clock names the time again.
   void ForgetSilentSource(double uptime_s);
@@ -88,6 +94,7 @@ class TimeBase {
   ServerInfoS& info_;
   ClientLedger& ledger_;
   std::optional<double> source_offset_s_;
+  double source_set_s_ = 0;    ///< Since then.
   double heard_uptime_s_ = 0;  ///< When the source last told its time.
   StartPlan plan_;
   std::int64_t awaited_start_s_ = 0;  ///< The planned start, since 1970, while it has not come.

@@ -7,6 +7,7 @@
 
 #include "server/acqserver/devices/module.h"
 #include "server/acqserver/source_seconds.h"
+#include "server/acqserver/time_base.h"
 
 namespace qelora::acqserver {
 
@@ -18,20 +19,24 @@ class SourceWatcher {
  public:
   SourceWatcher();
 
-  /// From now on that one is asked, or none.
+  /// From now on that one is asked, or none. It may lose its source for a while, and have it back at another time.
   void Watch(const std::optional<DeviceAddress>& module);
+  /// Does so, and asks it now.
+  void AskAtOnce(const DeviceAddress& module);
 
-  /// How much the source has gained on the steady clock since the last call; empty when nothing was heard of it.
-  std::optional<double> TakeGain();
+  /// What was heard since the last call, if anything.
+  std::optional<SourceNews> TakeNews();
 
  private:
-  void Ask(const std::stop_token& stop);
+  void AskInTurn(const std::stop_token& stop);
+  void Ask(std::unique_lock<std::mutex>& lock, const DeviceAddress& module);
 
   std::mutex mutex_;
   std::condition_variable_any wake_;
   std::optional<DeviceAddress> module_;
+  std::optional<DeviceAddress> heard_module_;  ///< Whose seconds these are.
   SourceSeconds seconds_;
-  double taken_s_ = 0;
+  SourceNews taken_ = {};
   bool is_heard_ = false;
   std::jthread thread_;
 };

@@ -29,6 +29,7 @@ TEST(SourceSeconds, FollowTheDriftOfAClockThatTellsWholeSecondsAlone) {
     set_s = 4;
     run_until(40'000, now_s);
     EXPECT_NEAR(seconds.Gained(), 40'000 * gains, 0.016) << "by more than a clock drifts it was set";
+    EXPECT_NEAR(seconds.Set(), 4, 0.02);
   }
 }
 

@@ -90,7 +90,7 @@ TEST(TimeBase, ASourceThatHasTimedAStartKeepsTheSteadyClockUntilItHasLongBeenSil
   base.PlanStart(false, true);
   base.NoteBegin({.uptime_s = begin_s});
   const double gained_s = 20 * 24 * 3600 * 50e-6;
-  for (int second = 0; second < 100; ++second) base.FollowSource(gained_s / 100, begin_s + second);
+  for (int second = 0; second < 100; ++second) base.FollowSource({.gained_s = gained_s / 100}, begin_s + second);
   EXPECT_NEAR(base.ChannelTimeAt(begin_s + 100), 100 + gained_s, 0.001);
 
   // After playback the modules are given another start time.

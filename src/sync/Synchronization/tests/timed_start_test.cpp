@@ -55,8 +55,24 @@ class TwoClocks : public testing::Test {
     return start_s + (count + 1 + laps * kRampCounts) / kRateHz;
   }
 
-  static double SourceTimeAt(double moment_s) {
-    return QDateTime::currentMSecsSinceEpoch() / 1000.0 - (test::TraceClock() - moment_s) + kReceiverAheadS;
+  double SourceTimeAt(double moment_s) const {
+    return QDateTime::currentMSecsSinceEpoch() / 1000.0 - (test::TraceClock() - moment_s) + receiver_ahead_s_;
+  }
+
+  /// Asks for a start by the receiver's time, and waits until it has come.
+  void StartAtASecond() {
+    const double before_s = client_->GetStartTime();
+    client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
+    ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
+  }
+
+  /// The player enters file mode and leaves it.
+  void PlayARecord() {
+    server::ServerInfoS& info = client_->PointAllInfo();
+    info.ReaderMode = server::PlaybackMode::kEnter;
+    ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kPlayback; }));
+    info.ReaderMode = server::PlaybackMode::kLeave;
+    ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kLive && client_->CurrentTime(0) > 0; }));
   }
 
   void ExpectOneTime(const char* after, double uncertain_s = 0.002) {
@@ -69,6 +85,7 @@ class TwoClocks : public testing::Test {
     EXPECT_TRUE(WaitFor([&] { return std::abs(client_->WorkingTime() - client_->CurrentTime(0)) < 0.05; })) << after;
   }
 
+  double receiver_ahead_s_ = kReceiverAheadS;
   const std::vector<test::RigModule> modules_ = {Module(1, QString(R"("gps": {"offset": %1})").arg(kReceiverAheadS)),
                                                  Module(2, "")};
   const test::Rig rig_{modules_};
@@ -78,9 +95,7 @@ class TwoClocks : public testing::Test {
 };
 
 TEST_F(TwoClocks, HaveOneTimeFromATimedStartOnWhateverHappensBesideThem) {
-  const double before_s = client_->GetStartTime();
-  client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 1);
-  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
+  StartAtASecond();
   ExpectOneTime("the timed start");
 
   dataport::CDataportCtrl generator;
@@ -90,14 +105,31 @@ TEST_F(TwoClocks, HaveOneTimeFromATimedStartOnWhateverHappensBesideThem) {
   client_->WaitForChannel("Sig_3_1");
   ExpectOneTime("a third module was plugged in");
 
-  // The player enters file mode and leaves it.
-  server::ServerInfoS& info = client_->PointAllInfo();
-  info.ReaderMode = server::PlaybackMode::kEnter;
-  ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kPlayback; }));
-  info.ReaderMode = server::PlaybackMode::kLeave;
-  ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kLive && client_->CurrentTime(0) > 0; }));
+  PlayARecord();
   ExpectOneTime("a record was played");
   EXPECT_EQ(client_->GetStartTime(), std::floor(client_->GetStartTime())) << "the modules started on a second again";
+}
+
+TEST_F(TwoClocks, GoOnAtOnceAfterPlaybackAlsoWhereTheReceiverHasBeenSetMeanwhile) {
+  StartAtASecond();
+  const auto receiver = [&](double ahead_s, bool has_fix) {
+    receiver_ahead_s_ = ahead_s;
+    const QString keys = R"("gps": {"offset": %1, "fix": %2})";
+    rig_.Rewrite({Module(1, keys.arg(ahead_s).arg(has_fix ? "true" : "false")), modules_[1]});
+    const auto& first = client_->PointAllInfo().Module[0].Info;
+    ASSERT_TRUE(WaitFor([&] { return (first.clock_synchronised != 0) == has_fix; }));
+  };
+  for (const double ahead_s : {kReceiverAheadS - 18, kReceiverAheadS}) {
+    test::RunEventsFor(std::chrono::seconds(3));  // The server hears of a source's time once a second and less.
+    receiver(receiver_ahead_s_, false);
+    test::RunEventsFor(std::chrono::seconds(2));
+    receiver(ahead_s, true);
+    const double before_s = test::TraceClock();
+    PlayARecord();
+    EXPECT_LT(test::TraceClock() - before_s, 8);
+    ExpectOneTime("a record was played");
+    EXPECT_EQ(test::CountInJournal("уже прошло"), 0);
+  }
 }
 
 TEST_F(TwoClocks, AreInLineAlsoWhenOneIsToldToStartLongAfterTheOther) {
@@ -167,24 +199,22 @@ TEST_F(TwoClocks, AModuleThatGivesOthersTheirStartSignalIsNoSourceOfTime) {
   ASSERT_EQ(qxadc::QxOpen(modules_[kModule].type, kModule), qxadc::kOk);
   EXPECT_EQ(qxadc::QxSetEnableExtStartADC(modules_[kModule].type, kModule, 1), qxadc::kOk);
   EXPECT_EQ(qxadc::QxSetMasterSynchr(modules_[kModule].type, kModule, 1), qxadc::kOk);
-  const double before_s = client_->GetStartTime();
-  client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
-  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
+  StartAtASecond();
   ExpectOneTime("the timed start");
 }
 
 TEST_F(TwoClocks, HaveOneTimeAlsoWhereTheSecondModulesOwnSourceTellsAnother) {
-  for (const double ahead_s : {kReceiverAheadS - 3, 0.0}) {  // By the latter the start has passed.
+  // By the last one the start has passed.
+  for (const double ahead_s : {kReceiverAheadS - 3, 0.0}) {
     rig_.Rewrite({modules_[0], Module(2, QString(R"("ptp": {"offset": %1})").arg(ahead_s))});
     const auto& second = client_->PointAllInfo().Module[1].Info;
     ASSERT_TRUE(WaitFor([&] { return (second.device_code & qxadc::kHasPtp) != 0 && client_->CurrentTime(1) > 0; }));
     test::RunEventsFor(std::chrono::seconds(1));  // The rig takes up an edit a moment later.
-    const double before_s = client_->GetStartTime();
-    client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
-    ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(1) > 0; }));
+    SCOPED_TRACE(ahead_s);
+    StartAtASecond();
     test::RunEventsFor(std::chrono::seconds(2));
-    names_time_ = ahead_s != 0;
-    ExpectOneTime(names_time_ ? "its clock is behind" : "its clock is ahead");
+    names_time_ = ahead_s < kReceiverAheadS;
+    ExpectOneTime("the timed start");
   }
 }
 
@@ -209,9 +239,7 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhileSomebodyHoldsOneOfThemExclusively) {
     const double uncertain_s = held.bits == 32 ? 0.01 : 0.002;
     ExpectOneTime("an output was taken", uncertain_s);
 
-    const double before_s = client_->GetStartTime();
-    client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
-    ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
+    StartAtASecond();
     names_time_ = true;
     ExpectOneTime("a timed start", uncertain_s);
     ASSERT_EQ(qxadc::QxExclusive1Close(17, kHeld) | qxadc::QxClose(17, kHeld), qxadc::kOk);
