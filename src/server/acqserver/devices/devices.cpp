@@ -229,10 +229,14 @@ void Devices::StartFollowers(const TimeByUptime& time_at) {
   }
 }
 
+bool Devices::StandsAlone(int index) const {
+  const Module& module = modules_.adc[index];
+  return !HasOutputInUse(module) && module.info.adc_external_start == 0;
+}
+
 void Devices::LeaveTimedStart(int index) {
   Module& module = modules_.adc[index];
-  // Its output would lose its place beside the inputs, and others may wait for its start signal.
-  if (HasOutputInUse(module) || module.info.adc_external_start != 0) return;
+  if (!StandsAlone(index)) return;
   AdcStop(module.type, module.dsp);
   QxSetStartTime(module.type, module.dsp, 0, 0);
   module.Refresh();
@@ -371,11 +375,24 @@ std::optional<TimeCodeNews> Devices::TimeCodes() const {
 void Devices::NoteProgress(const DeviceInfoBlock& block, Run& run) {
   const double sampled_s = SecondsSampled(block);
   if (sampled_s == 0) return;
-  run.has_begun = true;
   // What a module has sampled may arrive late, and never early.
   const double now_s = UptimeSeconds();
-  begin_->earliest_s = std::min(begin_->earliest_s, now_s - sampled_s);
+  run.began_s = std::min(run.began_s, now_s - sampled_s);
+  run.seen_s = std::min(run.seen_s, now_s);
+  begin_->earliest_s = std::min(begin_->earliest_s, run.began_s);
   begin_->seen_s = std::min(begin_->seen_s, now_s);
+  if (run.has_begun) return;
+
+  // More than a line is late with all samples of the first moments. Its source then tells another time.
+  constexpr double kNoticeableS = 0.1;
+  constexpr double kObservationS = 0.25;
+  constexpr double kLongestUnreadS = 0.4;  // A fast module's ring holds little more. Later on it follows the others.
+  const int index = static_cast<int>(&run - adc_runs_.data());
+  const double late_s = run.began_s - begin_->earliest_s;
+  const bool is_late = late_s > kNoticeableS && StandsAlone(index);
+  if (is_late && (now_s < run.seen_s + kObservationS || now_s > run.began_s + kLongestUnreadS)) return;
+  if (is_late) Delay({index}, late_s);
+  run.has_begun = true;
 }
 
 std::optional<TimedBegin> Devices::TimedModulesBegan() const {
@@ -584,7 +601,8 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   const bool is_changed = block.change_counter != module.info.change_counter ||
                           block.adc_channel_mask != module.info.adc_channel_mask || start_is_due;
   const bool is_sound = !is_changed || (is_adc && OnlyDacHasStopped(module.info, block));
-  if (is_sound && run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
+  const bool is_placed = !begin_ || !is_adc || !run.IsAwaited();
+  if (is_sound && run.stream && is_placed) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
   // Judged after the copy, since the server may be held up in the middle of it.
   const auto unread = Clock::now() - std::exchange(run.read_at, asked_at);
   const bool sampled_on = is_adc && run.stream && module.info.adc_running != 0 && block.adc_running != 0;

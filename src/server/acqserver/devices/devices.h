@@ -76,6 +76,7 @@ class Devices {
 
  private:
   using Clock = std::chrono::steady_clock;
+  static constexpr double kNever = std::numeric_limits<double>::infinity();
 
   enum class Outcome { kRead, kInterrupted, kLost };
 
@@ -85,7 +86,9 @@ class Devices {
     FrameChannels channels;          ///< Where the stream writes.
     bool follows = false;            ///< Its module stands until those with a source of time have begun.
     bool tells_begin = false;        ///< Its module begins at the start time by the source itself.
-    bool has_begun = false;          ///< One that tells it.
+    bool has_begun = false;          ///< One that tells it. Until then its samples are left in the module's ring.
+    double seen_s = kNever;          ///< When it was first seen to sample, by `UptimeSeconds`.
+    double began_s = kNever;         ///< When it began, by the same.
     double late_s = 0;               ///< By how much its samples are taken after their channels' time.
     Clock::time_point read_at;
     Outcome outcome = Outcome::kRead;
@@ -108,8 +111,8 @@ class Devices {
   /// What is known of a start with a start time, by `UptimeSeconds`.
   struct Begin {
     double started_s = 0;  ///< When all modules had been told.
-    double earliest_s = std::numeric_limits<double>::infinity();
-    double seen_s = std::numeric_limits<double>::infinity();
+    double earliest_s = kNever;
+    double seen_s = kNever;
   };
 
   /// For how long a DAC had played when the ADC beside it was last read, and where that stood.
@@ -132,6 +135,9 @@ class Devices {
   /// The modules that begin when this one is told. Those that share a start signal do so when the last of them is.
   std::vector<int> StartedBy(int index) const;
   void NoteProgress(const qxadc::DeviceInfoBlock& block, Run& run);
+  /// Whether its samples can be given another time than that of a common start: those of an output beside them would
+  /// keep theirs, and others may go by the same start signal.
+  bool StandsAlone(int index) const;
   /// A module that has not begun with the others, as its source tells another time, follows them.
   void LeaveTimedStart(int index);
   bool HasOutputInUse(const DeviceAddress& module) const;

@@ -205,7 +205,7 @@ TEST_F(TwoClocks, AModuleThatGivesOthersTheirStartSignalIsNoSourceOfTime) {
 
 TEST_F(TwoClocks, HaveOneTimeAlsoWhereTheSecondModulesOwnSourceTellsAnother) {
   // By the last one the start has passed.
-  for (const double ahead_s : {kReceiverAheadS - 3, 0.0}) {
+  for (const double ahead_s : {kReceiverAheadS - 3, kReceiverAheadS - 0.5, kReceiverAheadS + 0.3, 0.0}) {
     rig_.Rewrite({modules_[0], Module(2, QString(R"("ptp": {"offset": %1})").arg(ahead_s))});
     const auto& second = client_->PointAllInfo().Module[1].Info;
     ASSERT_TRUE(WaitFor([&] { return (second.device_code & qxadc::kHasPtp) != 0 && client_->CurrentTime(1) > 0; }));
