@@ -23,10 +23,13 @@ QDateTime FromSeconds(double since_1970_s) {
   return QDateTime::fromMSecsSinceEpoch(std::llround(since_1970_s * 1000));
 }
 
-void JournalPassed(std::int64_t start_s) {
-  const QDateTime start = QDateTime::fromSecsSinceEpoch(start_s);
-  JournalError("acqserver: время пуска " + start.toString("dd.MM.yyyy HH:mm:ss") +
-               " уже прошло, модули запущены сразу");
+/// The modules did not wait for the start.
+void JournalMissed(std::int64_t start_s, double now_s) {
+  constexpr double kFarS = 30;  // A module waits for a minute at most, by a clock that may be seconds off.
+  const QString start = QDateTime::fromSecsSinceEpoch(start_s).toString("dd.MM.yyyy HH:mm:ss");
+  JournalError("acqserver: время пуска " + start +
+               (static_cast<double>(start_s) > now_s + kFarS ? " слишком далеко" : " уже прошло") +
+               ", модули запущены сразу");
 }
 
 }  // namespace
@@ -78,7 +81,7 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   }
   if (start_s != 0 && has_time_zero && !moves_to_start && static_cast<double>(start_s) < now_s + kLeastNoticeS) {
     EndRequest();
-    JournalPassed(std::exchange(start_s, 0));
+    JournalMissed(std::exchange(start_s, 0), now_s);
   }
   awaited_start_s_ = start_s;
   has_given_up_ = false;
@@ -115,7 +118,7 @@ void TimeBase::NoteBegin(const TimedBegin& begin) {
   const std::int64_t start_s = std::exchange(awaited_start_s_, 0);
   EndRequest();
   if (begin.was_late) {
-    JournalPassed(start_s);
+    JournalMissed(start_s, SourceTimeAt(begin.uptime_s));
     if (plan_.moves_time_zero) SetTimeZero(SourceTimeAt(begin.uptime_s), begin.uptime_s);
     return;
   }

@@ -246,14 +246,17 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhileSomebodyHoldsOneOfThemExclusively) {
   }
 }
 
-TEST_F(TwoClocks, AStartThatHasPassedIsJournalledAndNamedTruly) {
-  const double before_s = client_->GetStartTime();
+TEST_F(TwoClocks, AStartForWhichNoModuleWaitsIsJournalledAndNamedTruly) {
+  constexpr double kDayS = 24 * 3600;
   client_->satGPS(8);
   client_->SetShiftGPS(-kReceiverAheadS);
-  client_->SetStartUTCTime(std::floor(SourceTimeAt(test::TraceClock())) - 10);
-  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && test::CountInJournal("уже прошло") == 1; }));
-  ExpectOneTime("the late start");
-  EXPECT_EQ(client_->enaGPSync(-1), 0) << "nobody has to end the request";
+  for (const auto& [in_s, reason] : {std::pair(-10.0, "уже прошло"), std::pair(kDayS, "слишком далеко")}) {
+    const double before_s = client_->GetStartTime();
+    client_->SetStartUTCTime(std::floor(SourceTimeAt(test::TraceClock())) + in_s);
+    ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && test::CountInJournal(reason) == 1; }));
+    ExpectOneTime(reason);
+    EXPECT_EQ(client_->enaGPSync(-1), 0) << "nobody has to end the request";
+  }
 }
 
 }  // namespace
