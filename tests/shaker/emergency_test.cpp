@@ -93,6 +93,13 @@ TEST_P(EmergencyKey, EndsTheDriveWhateverIsInItsWayAndLeavesTheNextStartToTheUse
     ExpectSilenceAfter(QStringList(5, kEmergencyKey).join(' '));
   }
   {
+    SCOPED_TRACE("the start has been clicked, and has yet to begin");
+    program_->RunAtClick("start", QString("xdotool key %1 sleep 0.3").arg(kEmergencyKey));
+    ++starts_;
+    desktop().Click(program_->PlaceOf("start"));
+    ExpectSilence(1);
+  }
+  {
     SCOPED_TRACE("the mouse button is down on the start");
     Start();
     AwaitDrive();

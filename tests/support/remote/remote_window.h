@@ -57,6 +57,8 @@ class RemoteWindow {
 
   /// Its windows' thread does nothing for so long.
   void Hang(std::chrono::milliseconds duration) { Insist({"hang", QString::number(duration.count())}); }
+  /// Its windows' thread runs a command once, between the next click on this button and what that sets off.
+  void RunAtClick(const QString& button, const QString& command) { Insist({"at click", button, command}); }
   /// The middle of a control on the screen, for `Desktop::Click`.
   QPoint PlaceOf(const QString& name);
   /// Whether the button looks pressed.

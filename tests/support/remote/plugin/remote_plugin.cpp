@@ -16,6 +16,7 @@
 #include <QLocalSocket>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QProcess>
 #include <QTabBar>
 #include <QTableView>
 #include <QThread>
@@ -176,6 +177,14 @@ Answer Hang(const QString& milliseconds) {
   return Later(qApp, [duration = milliseconds.toULong()] { QThread::msleep(duration); });
 }
 
+Answer RunAtClick(const QString& name, const QString& command) {
+  const auto* button = FindControl<QAbstractButton>(name);
+  if (!button) return std::nullopt;
+  const auto run = [words = QProcess::splitCommand(command)] { QProcess::execute(words.first(), words.sliced(1)); };
+  QObject::connect(button, &QAbstractButton::released, button, run, Qt::SingleShotConnection);
+  return QString();
+}
+
 Answer PlaceOf(const QString& name) {
   const auto* control = FindControl<QWidget>(name);
   if (!control) return std::nullopt;
@@ -261,6 +270,7 @@ Answer Obey(const QJsonArray& request) {
   if (verb == "file") return ChooseFile(name);
   if (verb == "copy") return CopyTable(name);
   if (verb == "hang") return Hang(name);
+  if (verb == "at click") return RunAtClick(name, request.at(2).toString());
   if (verb == "place") return PlaceOf(name);
   if (verb == "down") return IsDown(name);
   return Text(name);
