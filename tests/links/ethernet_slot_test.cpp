@@ -238,6 +238,14 @@ TEST_F(EthernetSlot, GapsAreJudgedByTheFrameNumbers) {
               ElementsAre(1, before + 504, 64'512, 64 * 504, 2 * 512));
 }
 
+TEST_F(EthernetSlot, ALostStreamEndsItsRunAlsoWhereTheCommandLinkIsThere) {
+  OpenQuietly(19);
+  ASSERT_EQ(slot_->Start({}, caller_), 0u);
+  adc_.reset();
+  EXPECT_TRUE(WaitFor([this] { return slot_->Block().adc_running == 0; }));
+  EXPECT_EQ(slot_->GetInfo({}, caller_), 0u);
+}
+
 TEST_F(EthernetSlot, TezoTellsOfItsFirstFrameWithTheSecond) {
   OpenQuietly(4);
   ASSERT_EQ(slot_->Start({}, caller_), 0u);

@@ -135,12 +135,15 @@ TEST_F(RecorderOnEthernet, ACopyThatIsGivenUpHoldsUpNobodyAndTheInputIsMeasuredO
   EXPECT_EQ(BlockOf(kType, kNumber).change_counter, changes);
 }
 
-TEST_F(RecorderOnEthernet, ACutInAFileMakesItNoForeignModule) {
+TEST_F(RecorderOnEthernet, ACutInAFileIsNoticedThoughNobodyReadsOnAndMakesItNoForeignModule) {
+  ASSERT_EQ(AdcStart(kType, kNumber) | QxExclusive1Open(kType, kNumber), kOk);
   Send(CommandCode::kReadFile, "LONG.BIN");
   for (int reply = 0; reply < 100; ++reply) Receive();
+  RunEventsFor(1s);  // What is not read holds the module back.
   rig_.Rewrite(Module(R"(, "down": true)"));
-  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) == kLinkCommandLost; }));
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) != kLinkReady; }));
   rig_.Rewrite(Module());
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) == kLinkCommandLost; }));
   ASSERT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) != kLinkCommandLost; }));
   EXPECT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) == kLinkReady; }));
 }

@@ -29,7 +29,13 @@ StatusWord EthernetSlot::StartDac(Timeout t) {
 void EthernetSlot::AdcStreamThread() {
   KeepStreamLink(adc_socket_, endpoint_.port + ports_.adc, &State::adc_link_up, [this] {
     ReceiveSamples();
-    state_.With([](State& state) { state.frames_to_drain = 0; });
+    state_.With([this](State& state) {
+      // What is sampled until the next connection is lost, so the rest would stand at a false time.
+      state.block.adc_running = 0;
+      state.frames_to_drain = 0;
+      // Nobody gets the rest of a file now, and the end of the command link may stand behind it.
+      raw_replies_are_cut_ = true;
+    });
   });
 }
 
