@@ -2,6 +2,8 @@
 
 #include <QHBoxLayout>
 #include <algorithm>
+#include <chrono>
+#include <limits>
 #include <span>
 #include <utility>
 
@@ -36,6 +38,7 @@ MainDialog::MainDialog(const platform::Clock& clock)
     : CDialog_QEL(kProgram, kHeaderSize),
       following_(kChannelFields),
       meters_{MeterSlot(clock), MeterSlot(clock)},
+      clock_(clock),
       pairing_(clock) {
   settings_.end_colour = activex::PlainColor(activex::kButtonFace);
   auto* layout = new QHBoxLayout(this);
@@ -172,7 +175,9 @@ void MainDialog::FollowChannels() {
     }
     if (meters_[axis].running() == &source.Instrument()) meters_[axis].Tell(chosen_[axis], settings_.speed);
     plot_->SetSource(axis, source.Instrument(), channels()[chosen_[axis][0].index]);
-    if (!HasSignal(axis)) controls_->ClearReading(axis);
+    if (HasSignal(axis)) continue;
+    controls_->ClearReading(axis);
+    if (!away_since_) away_since_ = clock_.Now();
   }
   controls_->ShowChannels(channels(), chosen_);
 }
@@ -240,8 +245,20 @@ void MainDialog::SetRunning(bool is_running) {
 
 void MainDialog::TakeReading(Axis axis, float value) {
   if (!is_running_ || !HasSignal(axis)) return;
-  if (const auto point = pairing_.Take(axis, value)) plot_->PutNewPoint((*point)[kX], (*point)[kY]);
+  if (const auto point = pairing_.Take(axis, value)) {
+    PlotGap();
+    plot_->PutNewPoint((*point)[kX], (*point)[kY]);
+  }
   controls_->ShowReading(axis, value);
+}
+
+void MainDialog::PlotGap() {
+  constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
+  if (!away_since_) return;
+  const std::chrono::duration<double> away = clock_.Now() - *std::exchange(away_since_, std::nullopt);
+  if (plot_->CurNumPoints() == 0) return;
+  const double steps = std::min<double>(away.count() / settings_.StepSeconds(), Settings::kMostPoints);
+  for (int i = 0; i < static_cast<int>(steps); ++i) plot_->PutNewPoint(kNone, kNone);
 }
 
 void MainDialog::AskAndSave() {

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "frame/chosen_channels.h"
 #include "frame/dialog_qel.h"
 #include "graphs/xytrace/controls.h"
 #include "graphs/xytrace/pairing.h"
 #include "graphs/xytrace/plot.h"
+#include "platform/clock.h"
 
 namespace qelora::xytrace {
 
@@ -45,6 +47,8 @@ class MainDialog : public frame::CDialog_QEL {
   void PrepareRun();
   void SetRunning(bool is_running);
   void TakeReading(Axis axis, float value);
+  /// Leaves the time in which a channel was away empty.
+  void PlotGap();
   void CloseAfterMeter();
   void AskAndSave();
 
@@ -54,7 +58,9 @@ class MainDialog : public frame::CDialog_QEL {
   std::array<std::array<QString, 2>, 2> awaited_;
   frame::ChosenChannels following_;
   std::array<MeterSlot, 2> meters_;
+  const platform::Clock& clock_;
   Pairing pairing_;
+  std::optional<platform::Clock::SteadyTime> away_since_;  ///< No point has been made since then.
   bool is_running_ = false;
   bool has_lost_meter_ = false;
 

@@ -83,8 +83,7 @@ bool IsStoredAs(const QString& name, const QString& stored) {
 }  // namespace
 
 int Settings::Points() const {
-  constexpr double kMostPoints = 1'000'000;
-  return static_cast<int>(std::min(std::round(time_s / StepSeconds()), kMostPoints));
+  return static_cast<int>(std::min<double>(std::round(time_s / StepSeconds()), kMostPoints));
 }
 
 QByteArray WriteSettings(const Settings& settings) {

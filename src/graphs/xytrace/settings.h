@@ -28,6 +28,8 @@ struct Source {
 };
 
 struct Settings {
+  static constexpr int kMostPoints = 1'000'000;
+
   int mode = 1;  ///< XYT, XT, YT or XY.
   int speed = kSlow;
   int auto_scale = 1;

@@ -2,7 +2,10 @@
 
 #include <QFileInfo>
 #include <QMessageBox>
+#include <chrono>
+#include <cmath>
 #include <csignal>
+#include <thread>
 
 #include "frame/result_file.h"
 #include "graphs/xytrace/main_dialog.h"
@@ -101,6 +104,28 @@ TEST_F(XytraceTest, AMeterReturnsToItsChannelWhenThatIsBack) {
   ASSERT_TRUE(test::WaitForText(list, "Chosen (отключен)"));
   chosen.emplace("Chosen", 100);
   EXPECT_TRUE(test::WaitForText(list, "Chosen"));
+}
+
+TEST_F(XytraceTest, TheTimeInWhichAChannelWasAwayStaysAGap) {
+  const test::RigModule other{.serial = 1, .inputs = {test::Dc(0)}};
+  Choose("x1", 1);
+  Choose("speed", kFast);
+  Press("start");
+  ASSERT_TRUE(WaitForPoint(1000, 0));
+  rig.Rewrite(other);
+  ASSERT_TRUE(test::WaitForText(test::Control(program, "x_reading"), ""));
+  std::this_thread::sleep_for(std::chrono::seconds(2));
+  rig.Rewrite(Inputs(2, 100));
+  ASSERT_TRUE(WaitForPoint(2000, 0));
+
+  const xychart::Points& points = plot.model().points;
+  int newer = 0;
+  while (newer < points.count() && !std::isnan(points[xychart::kX][newer])) ++newer;
+  int older = newer;
+  while (older < points.count() && std::isnan(points[xychart::kX][older])) ++older;
+  EXPECT_GE(older - newer, 20);
+  ASSERT_LT(older, points.count());
+  EXPECT_NEAR(points[xychart::kX][older], 1000, 0.5);
 }
 
 TEST(Xytrace, TurnsToAStoredChannelAsSoonAsItIsListed) {
