@@ -124,9 +124,14 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     const int channel = settings().channels[axis];
     pickers_[axis]->SetChannel(channel);
     levels_[axis]->SetChannel(channel);
-    if (is_whole_block) plot_->SetRange(axis, settings().ranges[axis]);
+    const frame::ChannelScale former = std::exchange(scales_[axis], channels()[channel].Scale());
+    if (is_whole_block) {
+      plot_->SetRange(axis, settings().ranges[axis]);
+      unscaled_[axis] = source == SettingsSource::kDefaults;
+    } else if (former != scales_[axis]) {
+      unscaled_.set(axis);
+    }
   }
-  if (is_whole_block) fits_first_sweep_ = source == SettingsSource::kDefaults;
   StartReading(base, source);
   if (source == SettingsSource::kDefaults) CreateMissingSettingsFile();
 }
@@ -181,12 +186,12 @@ void MainDialog::ShowBlock(const frame::Block& block) {
   if (plot_->View() != view_->currentIndex() && !view_->view()->isVisible()) ShowView(plot_->View());
   if (IsStopped() || !HasSignals()) return;
   // The first sweeps may hold time from before the server's start.
-  const bool fits_ranges = fits_first_sweep_ && block.end >= block.shape.length;
+  const bool is_whole = block.end >= block.shape.length;
   for (int axis = 0; axis < kAxes; ++axis) {
     KeepTrace(axis, settings().channels[axis], {block.samples[axis].begin(), block.samples[axis].end()});
-    if (fits_ranges) plot_->FitRangeTo(axis, block.samples[axis]);
+    if (is_whole && unscaled_[axis]) plot_->FitRangeTo(axis, block.samples[axis]);
   }
-  if (fits_ranges) fits_first_sweep_ = false;
+  if (is_whole) unscaled_.reset();
   plot_->ShowSweep(sweep_);
 }
 

@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <array>
+#include <bitset>
 
 #include "activex/chanpick/chanpick_ctrl.h"
 #include "graphs/common/scope_dialog.h"
@@ -40,8 +41,9 @@ class MainDialog : public graphs::ScopeDialog<Settings> {
   std::array<activex::CChanpickCtrl*, kAxes> pickers_{};
   std::array<graphs::ChannelLevel*, kAxes> levels_{};
 
-  /// At a first start nobody has chosen the ranges yet.
-  bool fits_first_sweep_ = false;
+  std::array<frame::ChannelScale, kAxes> scales_;
+  /// The axes whose ranges nobody has chosen yet, or not for a channel of this unit and range.
+  std::bitset<kAxes> unscaled_;
   frame::ReadPlan plan_;
   double rate_hz_ = 0;
   frame::ResultQueue<frame::Block> blocks_{frame::Delivery::kLatest, this, &MainDialog::ShowBlock};

@@ -3,6 +3,7 @@
 #include <QTest>
 
 #include "analysis/thdgauge/main_dialog.h"
+#include "frame/result_file.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
@@ -71,9 +72,20 @@ TEST(Thdgauge, AnotherChannelGetsNoneOfTheOldOnesResultsWhileStopped) {
   const int published = client.WaitForChannel(name);
   client.WaitSeconds(published, 2);
   EXPECT_THAT(client.ReadAt(published, client.CurrentTime(published), 25'000), testing::Each(testing::IsNan()));
-  EXPECT_TRUE(InModalDialog([&] { ChooseFile([&] { Click(Control(dialog, "save")); }); }, [](QWidget&) {}));
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
   Click(Control(dialog, "start"));
   EXPECT_TRUE(client.WaitForLevel(name, 25'000, 10, 0.1));
+}
+
+TEST(Thdgauge, ItsGraphsFitTheFirstSignalOfEachUnit) {
+  const Rig rig({.inputs = {Sine(1000, 1), Sine(1000, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  RunningDialog<MainDialog> dialog;
+  const auto& graph = Control<grid::CGridCtrl>(dialog, "signal");
+  for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
+    dialog.Edit([=](Settings& settings) { settings.channel = channel; });
+    EXPECT_TRUE(WaitFor([&] { return graph.Mathdy() > 2 * peak && graph.Mathdy() < 3 * peak; }));
+  }
 }
 
 TEST(Thdgauge, GivesNoResultTwiceWhenOtherProgramsComeAndGo) {

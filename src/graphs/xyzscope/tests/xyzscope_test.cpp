@@ -125,6 +125,19 @@ TEST_F(Xyzscope, DrawsAndRecordsACircle) {
   EXPECT_TRUE(WaitFor([&] { return chart.CurNumPoints() == 5000; }));
 }
 
+TEST(XyzscopeRanges, FitTheFirstSignalOfEachUnit) {
+  const Rig rig({.inputs = {Sine(50, 1), Sine(50, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  RunningDialog<MainDialog> scope;
+  const auto& chart = Control<xychart::CXychartCtrl>(scope, "chart");
+  for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
+    scope.Edit([=](Settings& s) {
+      s.channels[0] = channel;
+      s.channel_ids[0] = frame::kUnknownChannelId;
+    });
+    EXPECT_TRUE(WaitFor([&] { return chart.MathDX() > 2 * peak && chart.MathDX() < 3 * peak; })) << chart.MathDX();
+  }
+}
+
 TEST(XyzscopeRates, AreSimultaneousInEveryDecade) {
   // Y is interpolated from a faster decade than that of X, and Z is taken from one as it is.
   const QStringList tone{Sine(3, 1)};
