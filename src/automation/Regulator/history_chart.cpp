@@ -38,11 +38,13 @@ void HistoryChart::SetLength(double length_s) {
   Draw();
 }
 
+void HistoryChart::Clear() {
+  for (std::vector<float>& curve : curves_) std::ranges::fill(curve, 0);
+  lowest_ = highest_ = 0;
+}
+
 void HistoryChart::Append(const StepResult& step) {
-  if (step.is_first) {
-    for (std::vector<float>& curve : curves_) std::ranges::fill(curve, 0);
-    lowest_ = highest_ = 0;
-  }
+  if (step.is_first) Clear();
   bool is_new_extreme = false;
   for (int curve = 0; const double exact : {step.measured, step.set_value, step.output_trace}) {
     const auto value = static_cast<float>(exact);

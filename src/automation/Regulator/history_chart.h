@@ -14,6 +14,7 @@ class HistoryChart : public glchart::CGlchartCtrl {
   HistoryChart();
 
   void SetLength(double length_s);
+  void Clear();
   void Append(const StepResult& step);
 
   QSize sizeHint() const override { return {470, 260}; }

@@ -122,6 +122,10 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   ConnectOutput(!IsInitialised() || settings().output_kind() != previous.output_kind() ||
                 settings().output_channel != previous.output_channel);
   if (is_whole_block) worker_.Restart();
+  if (settings().input_channel_id != previous.input_channel_id) {
+    steps_.Clear();
+    chart_->Clear();
+  }
 
   setWindowTitle(QString(kProgram.title) + " - " + input_.Title());
   unit_->SetText(input_.unit);

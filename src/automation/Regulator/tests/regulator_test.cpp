@@ -503,6 +503,17 @@ TEST_F(Parameters, AreLimitedAndApplyingThemSwitchesRegulationOff) {
   EXPECT_TRUE(WaitForReading(Control(window_, "measured"), 2000, 1));
 }
 
+TEST_F(Parameters, AnotherInputBeginsTheHistoryAnew) {
+  const auto& chart = Control<HistoryChart>(window_, "chart");
+  for (const auto& [input, level] : {std::pair(1, 2000), {0, 1000}}) {
+    window_.Edit([=](Settings& s) {
+      s.input_channel = input;
+      s.input_channel_id = frame::kUnknownChannelId;
+    });
+    EXPECT_TRUE(WaitFor([&] { return std::abs(chart.Mathly() + chart.Mathdy() - 1.1 * level) < 0.1 * level; }));
+  }
+}
+
 TEST_F(Parameters, EditAProfileAndSaveEveryRowIntoTheConfigurationFolder) {
   WriteFile(pathctl::ConfigPath("long.pfl"), QByteArray("1 -2.5\n").repeated(17));
   ParametersDialog dialog(window_.settings(), {}, window_.port(), nullptr);
