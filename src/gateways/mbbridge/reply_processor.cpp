@@ -207,8 +207,10 @@ std::optional<SensorTransfer> ReplyProcessor::TakeSamples(Sensor& sensor, const 
   std::array<float, formats::ModbusTransfer::kMostRegisters / 2> samples;
   const std::size_t count = data.size() / sizeof(float);
   std::memcpy(samples.data(), data.data(), count * sizeof(float));
-  if (channel->mode == SampleMode::kUndetermined && count >= 2) {
-    channel->mode = samples[1] == channel->image.rate_hz ? SampleMode::kSingleValue : SampleMode::kBlock;
+  if (channel->mode == SampleMode::kUndetermined) {
+    // Judged by its first reply, since a later sample may equal the rate.
+    const bool is_followed_by_rate = count >= 2 && samples[1] == channel->image.rate_hz;
+    channel->mode = is_followed_by_rate ? SampleMode::kSingleValue : SampleMode::kBlock;
   }
   const bool is_value = count > 0 && channel->mode == SampleMode::kSingleValue;
   sensors_.AppendSamples(sensor, *channel, std::span(samples).first(is_value ? 1 : count), is_value ? kValue : kind,

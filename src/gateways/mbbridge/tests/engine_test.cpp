@@ -134,6 +134,22 @@ TEST_F(EngineParts, NoSensorIsLostBecauseTheProgramStoodStill) {
   EXPECT_FALSE(sensors.Find({0, 2}));
 }
 
+TEST_F(EngineParts, ASampleThatEqualsTheRateDoesNotEndABlock) {
+  simulator::SmartSensor sensor(SensorSpec(2), clock);
+  Walk(sensor, 2);
+  SampleBatch batch;
+  for (const std::vector<float>& samples : {std::vector<float>{8}, {9, 10}}) {
+    SensorTransfer reply = sensors.SchedulePoll(0, clock.Now()).value();
+    reply.status = ModbusStatus::kGood;
+    reply.data_length = static_cast<int>(samples.size() * sizeof(float));
+    std::memcpy(reply.data.data(), samples.data(), reply.data_length);
+    replies.ProcessSensorReply(0, reply);
+    clock.Advance(200ms);
+  }
+  exchange.Live()->at(0).ring->Take(batch);
+  EXPECT_THAT(batch.samples, ElementsAre(8, 9, 10));
+}
+
 TEST_F(EngineParts, ASlowSensorIsLostOnlyWhenItMissesItsPolls) {
   for (const float rate_hz : {0.1f, 0.04f, 0.005f}) {
     simulator::SmartSensor sensor(SensorSpec(2, rate_hz), clock);
