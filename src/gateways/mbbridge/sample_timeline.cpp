@@ -24,8 +24,8 @@ constexpr double kLongestStandSamples = 2;
 constexpr double kLongestPauseS = 2;
 /// A busy computer may ask late, so several reads judge the length of a gap.
 constexpr double kJudgementS = 0.1;
-/// What the reads' jitter may take from a gap, in samples.
-constexpr double kGapRounding = 0.9;
+/// So far apart are the lags of punctual reads, in samples. A late request takes more from some.
+constexpr double kLagRange = 0.8;
 constexpr double kUsualLagWindowS = 10;
 /// The server takes so much at once, and some more.
 constexpr std::size_t kLongestPiece = 100'000;
@@ -53,16 +53,26 @@ std::size_t TelegramWindow(double rate_hz) {
 
 void SampleTimeline::UsualLag::Note(double time_s, double lag_s) {
   if (time_s - since_s_ > kUsualLagWindowS) {
-    earlier_s_ = recent_s_;
-    recent_s_ = lag_s;
+    earlier_ = recent_;
+    recent_ = {lag_s, lag_s};
     since_s_ = time_s;
   }
-  recent_s_ = std::max(recent_s_, lag_s);
+  recent_.least_s = std::min(recent_.least_s, lag_s);
+  recent_.most_s = std::max(recent_.most_s, lag_s);
 }
 
 void SampleTimeline::UsualLag::Shift(double by_s) {
-  earlier_s_ += by_s;
-  recent_s_ += by_s;
+  for (Range* range : {&earlier_, &recent_}) {
+    range->least_s += by_s;
+    range->most_s += by_s;
+  }
+}
+
+std::int64_t SampleTimeline::UsualLag::CountMissing(double lag_s, float rate_hz) const {
+  const double most_s = std::max(earlier_.most_s, recent_.most_s);
+  const double range = (most_s - std::min(earlier_.least_s, recent_.least_s)) * rate_hz;
+  const double missing = (lag_s - most_s) * rate_hz + std::min(range, kLagRange) / 2;
+  return std::max<std::int64_t>(0, std::llround(missing));
 }
 
 SampleTimeline::SampleTimeline(float rate_hz, bool follows_server_clock)
@@ -156,7 +166,8 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
     EndPiece();
     anchor_s_.reset();
   }
-  const bool is_after_pause = !anchor_s_ || pause_s > kLongestPauseS + 4 / rate_hz_;
+  const bool is_after_pause = !anchor_s_ || pause_s > kLongestPauseS + 4 / rate_hz_ ||
+                              (kind == SampleRead::Kind::kRest && IsCutShort(asked_s, samples.size()));
   if (!waiting_ && is_after_pause) waiting_.emplace();
   if (waiting_) waiting_->is_after_pause |= is_after_pause;
   WatchBacklog(pause_s, is_rest, samples.size());
@@ -179,6 +190,13 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
   if (!is_rest) return;
   lag_s_ = lag_s;
   usual_lag_.Note(asked_s, lag_s);
+}
+
+/// Whether the last read was so long before this one that it must have brought more: the sensor has been without power.
+bool SampleTimeline::IsCutShort(double asked_s, std::size_t samples) const {
+  constexpr double kShortestOutageS = 0.1;
+  const double lag_s = asked_s - End() - TimeOfSample(static_cast<std::int64_t>(samples), rate_hz_);
+  return static_cast<double>(usual_lag_.CountMissing(lag_s, rate_hz_)) > kShortestOutageS * rate_hz_ + 1;
 }
 
 /// A busy computer may read too slowly for a while, which costs no samples. But a new channel that gets not even half
@@ -271,8 +289,7 @@ void SampleTimeline::EndWaiting() {
   Waiting waiting = std::move(*waiting_);
   waiting_.reset();
   if (anchor_s_ && !waiting.is_told) {
-    const double missing = (*waiting.start_s - usual_lag_.Seconds() - End()) * rate_hz_;
-    LeaveGap(SpreadLosses(waiting, static_cast<std::int64_t>(std::max(0.0, std::floor(missing + kGapRounding)))));
+    LeaveGap(SpreadLosses(waiting, usual_lag_.CountMissing(*waiting.start_s - End(), rate_hz_)));
   } else {
     // Nobody knows how much is missing before the last loss.
     const std::size_t unsure = waiting.losses.empty() ? 0 : waiting.losses.back();

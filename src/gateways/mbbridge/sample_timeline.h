@@ -59,24 +59,31 @@ class SampleTimeline {
     bool is_told = false;                                               ///< The start is by the sensor's own clock.
   };
 
-  /// How long after its samples' end a read comes at most, by the reads of late. That is about 0, and changes as the
+  /// How long after its samples' end a read comes, by the reads of late. That is up to a sample, and changes as the
   /// sensor's clock drifts.
   class UsualLag {
    public:
     void Note(double time_s, double lag_s);
     void Shift(double by_s);
-    double Seconds() const { return std::max(earlier_s_, recent_s_); }
+    /// How many samples must be missing before a read that comes so long after the last known one.
+    std::int64_t CountMissing(double lag_s, float rate_hz) const;
 
    private:
+    struct Range {
+      double least_s = 0;
+      double most_s = 0;
+    };
+
     double since_s_ = 0;
-    double earlier_s_ = 0;
-    double recent_s_ = 0;
+    Range earlier_;
+    Range recent_;
   };
 
   void TakeRead(const SampleRead& read, std::span<const float> samples, ServerTime server);
   void TakeValue(double asked_s, float value);
   void TakeKnownLoss(std::size_t samples);
   void TakeBlock(double asked_s, SampleRead::Kind kind, std::span<const float> samples);
+  bool IsCutShort(double asked_s, std::size_t samples) const;
   bool IsStreamUpToDate(double received_s, std::size_t samples);
   /// Finds out whether a sensor makes more samples than its line can carry.
   void WatchBacklog(double pause_s, bool is_rest, std::size_t samples);

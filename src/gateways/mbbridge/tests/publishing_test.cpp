@@ -116,6 +116,25 @@ TEST_F(Timeline, AStreamThatWasHeldUpGoesOnWhereItWasAndOneThatLostSamplesLeaves
   }
 }
 
+TEST_F(Timeline, ASensorThatWasWithoutPowerForAMomentLeavesAGap) {
+  Run(10, 20);
+  std::optional<std::vector<float>> placed;
+  for (double now_s = 21; !placed && now_s < 22; now_s += 0.1)
+    placed = Place(now_s, Kind::kRest, std::vector<float>(10));
+  ASSERT_TRUE(placed);
+  EXPECT_NEAR(end_s_.value() - dataport::TimeOfSample(std::ssize(*placed), kRateHz), 20.9, 0.03);
+}
+
+TEST_F(Timeline, AReadThatComesALittleLaterAfterALossDoesNotMoveASlowSensorsSamples) {
+  timeline_.emplace(10.0f, true);
+  for (int read = 0; read < 30; ++read) Place(10 + read / 10.0, Kind::kRest, {0});
+  const double end_s = end_s_.value();
+  Place(13, Kind::kLost, {});
+  Place(13.12, Kind::kRest, {0});
+  Place(13.24, Kind::kRest, {0});
+  EXPECT_NEAR(end_s_.value(), end_s + 0.3, 1e-6) << "one is missing, and two have come";
+}
+
 TEST_F(Timeline, AMarkMovesTheTimeUnlessItIsBeforeTimeZero) {
   const std::vector<float> samples(10);
   EXPECT_TRUE(Place(4, Kind::kPart, samples, SampleBatch::Mark{1003, 4}));
