@@ -1,6 +1,7 @@
 #include "frame/completing_dialog.h"
 
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QRegularExpression>
 #include <algorithm>
 
@@ -14,10 +15,19 @@ QStringList OfferedEndings(const QString& filter) {
 }
 
 void CompletingDialog::accept() {
+  if (IsAsking()) return;
   const bool saves = acceptMode() == AcceptSave && !QFileInfo(selectedFiles().value(0)).isDir();
   auto* edit = findChild<QLineEdit*>("fileNameEdit");
   if (saves) edit->setText(complete_ ? complete_(edit->text()) : WithOfferedEnding(edit->text()));
   QFileDialog::accept();
+}
+
+void CompletingDialog::done(int result) {
+  if (!IsAsking()) QFileDialog::done(result);
+}
+
+bool CompletingDialog::IsAsking() const {
+  return std::ranges::any_of(findChildren<QMessageBox*>(), &QWidget::isVisible);
 }
 
 QString CompletingDialog::WithOfferedEnding(const QString& name) const {

@@ -9,7 +9,8 @@ namespace qelora::frame {
 QStringList OfferedEndings(const QString& filter);
 
 /// A file dialog that completes the name to save under. The default suffix leaves one with a dot as it is, and the
-/// question before overwriting must be about the file that will be written.
+/// question before overwriting must be about the file that will be written. Such a question holds the dialog open, also
+/// where it is not modal.
 class CompletingDialog : public QFileDialog {
  public:
   using Completion = std::function<QString(const QString& name)>;
@@ -22,8 +23,10 @@ class CompletingDialog : public QFileDialog {
 
  protected:
   void accept() override;
+  void done(int result) override;
 
  private:
+  bool IsAsking() const;
   QString WithOfferedEnding(const QString& name) const;
 
   Completion complete_;

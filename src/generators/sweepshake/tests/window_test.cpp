@@ -194,10 +194,15 @@ TEST_F(SweepWindow, AProjectWhoseNameHasADotIsNotReplacedUnasked) {
   const auto save_as = std::ranges::find(actions, "Сохранить проект как ...", &QAction::text);
   ASSERT_NE(save_as, actions.end());
   EXPECT_TRUE(test::InModalDialog([&] { (*save_as)->trigger(); },
-                                  [&](QWidget& dialog) {
-                                    test::Control<QLineEdit>(dialog, "fileNameEdit").setText(path.chopped(4));
-                                    EXPECT_TRUE(test::InModalDialog([&] { static_cast<QDialog&>(dialog).accept(); },
-                                                                    [](QWidget& question) { question.close(); }));
+                                  [&](QWidget& widget) {
+                                    test::Control<QLineEdit>(widget, "fileNameEdit").setText(path.chopped(4));
+                                    auto& dialog = static_cast<QDialog&>(widget);
+                                    EXPECT_TRUE(test::InModalDialog([&] { dialog.accept(); },
+                                                                    [&](QWidget& question) {
+                                                                      dialog.reject();
+                                                                      EXPECT_TRUE(dialog.isVisible());
+                                                                      question.close();
+                                                                    }));
                                   }));
   EXPECT_EQ(test::ReadFile(path), "earlier");
 }
