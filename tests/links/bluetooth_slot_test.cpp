@@ -141,7 +141,7 @@ TEST_F(BluetoothSlot, SamplesThatLookLikeAnAnswerStaySamplesAndAZeroFrameBeginsA
   SendFrame(0);  // Neither samples nor the end: all is dropped until that comes.
   SendFrame(131'074);
   SendFrame(0, 0);
-  SendFrame(9);
+  SendFrame(1);
   ASSERT_TRUE(WaitFor([this] { return slot_->Block().flag == 1; }));
   EXPECT_EQ(slot_->Block().adc_position, 18 * 252);
   EXPECT_EQ(slot_->Block().change_counter, changes + 2);

@@ -219,9 +219,9 @@ TEST_F(EthernetSlot, GapsAreJudgedByTheFrameNumbers) {
   caller_.adc_ring_words = 64'512;
   ASSERT_EQ(slot_->BufferSize(caller_) | slot_->Start({}, caller_), 0u);
   const auto position = [this] { return slot_->Block().adc_position; };
-  SendFrames({0, 0, 1, 50}, 2);
-  EXPECT_EQ(position(), 2 * 504) << "frames numbered 0 leave nothing, and an early jump is no gap";
-  for (std::uint32_t number = 3; number <= 64; ++number) SendFrames({number}, number);
+  SendFrames({0, 0, 1, 50}, 50);
+  EXPECT_EQ(position(), 50 * 504) << "frames numbered 0 leave nothing, and lost ones their places";
+  for (std::uint32_t number = 51; number <= 64; ++number) SendFrames({number}, number);
   SendFrames({265}, 265);
   EXPECT_EQ(position(), (65 * 504 + 36'288) % 64'512);
   const int before = position();

@@ -15,7 +15,7 @@ inline constexpr StatusWord kCannotConnect = 1025;
 /// Both families' rings, frames and gap rule.
 inline constexpr link::LinkSizes kStreamSizes{{0x800000, {4, 1, 16}, Size::Fixed(kFrameWords)}, 8064};
 inline constexpr GapRule kGaps{
-    .settling_blocks = 16, .most_filled = 200, .survives_long_gap = true, .drops_behind_long_gap = true};
+    .most_old_blocks = 16, .most_filled = 200, .survives_long_gap = true, .drops_behind_long_gap = true};
 inline constexpr int kDrainedFrames = 320;
 
 /// The link to a Bluetooth module: one connection, a worker that makes it and sorts all that comes, and one for the

@@ -1,6 +1,7 @@
 #include "drivers/common/rings.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace qelora::drivers {
 namespace {
@@ -22,14 +23,22 @@ std::size_t ReadRing(std::span<const std::int16_t> ring, std::size_t position, s
                    [&](auto piece, std::size_t done) { std::ranges::copy(piece, words.begin() + done); });
 }
 
+bool RingWriter::IsOfEarlierRun(std::uint64_t number, std::uint64_t due) {
+  if (has_begun_ || number <= due || old_blocks_ == rule_.most_old_blocks) return false;
+  // Two in a row tell of the blocks that were lost before them.
+  const bool follows = number == std::exchange(last_old_, number) + 1;
+  if (follows && number - due <= rule_.most_filled) return false;
+  ++old_blocks_;
+  return true;
+}
+
 RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std::int16_t> words,
                                       std::span<std::int16_t> ring, std::size_t& position) {
+  const std::uint64_t due = rule_.numbers_from_0 ? expected_ : expected_ + 1;
+  if (IsOfEarlierRun(number, due)) return Outcome::kWritten;
   Outcome outcome = Outcome::kWritten;
-  if (!rule_.numbers_from_0) ++expected_;
-  if (number < expected_) {
-    expected_ = number;
-  } else if (number > expected_ && expected_ > rule_.settling_blocks) {
-    const std::uint64_t lost = number - expected_;
+  if (number > due) {
+    const std::uint64_t lost = number - due;
     lost_ += lost;
     if (lost <= rule_.most_filled) {
       position = VisitRing(ring, position, lost * words.size() % ring.size(),
@@ -40,9 +49,9 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
     } else {
       return Outcome::kBroken;
     }
-    expected_ = number;
-    if (outcome == Outcome::kOutOfStep && rule_.drops_behind_long_gap) return outcome;
   }
+  expected_ = number;
+  if (outcome == Outcome::kOutOfStep && rule_.drops_behind_long_gap) return outcome;
   if (rule_.numbers_from_0) ++expected_;
 
   has_begun_ |= expected_ != 0 || !rule_.drops_number_0;

@@ -11,7 +11,7 @@ std::size_t ReadRing(std::span<const std::int16_t> ring, std::size_t position, s
 
 /// What the numbers of a module's blocks mean.
 struct GapRule {
-  std::uint64_t settling_blocks = 64;  ///< Until so many have come, a number that is too high is not acted on.
+  std::uint64_t most_old_blocks = 64;  ///< Of an earlier run, which may come before the first of this one.
   std::uint64_t most_filled = 256;     ///< A gap of up to so many blocks becomes zeros, which keeps the ring in time.
   bool survives_long_gap = false;      ///< Goes on behind a longer one, without fill.
   bool drops_number_0 = true;          ///< Such blocks come before the first real one.
@@ -34,8 +34,6 @@ class RingWriter {
   std::uint64_t Progress() const { return expected_; }
   /// How many words the ring has taken, zeros for lost blocks too.
   std::uint64_t Words() const { return words_; }
-  /// Those to come stand so far behind the stream's start.
-  void MoveTo(std::uint64_t words) { words_ = words; }
   /// How many blocks have not come.
   std::uint64_t Lost() const { return lost_; }
 
@@ -44,10 +42,15 @@ class RingWriter {
                 std::size_t& position);
 
  private:
+  /// Whether to pass over a block that comes before the one that is due first.
+  bool IsOfEarlierRun(std::uint64_t number, std::uint64_t due);
+
   GapRule rule_;
   std::uint64_t expected_ = 0;
   std::uint64_t lost_ = 0;
   std::uint64_t words_ = 0;
+  std::uint64_t old_blocks_ = 0;
+  std::uint64_t last_old_ = 0;
   bool has_begun_ = false;
 };
 

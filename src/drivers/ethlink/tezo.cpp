@@ -60,12 +60,9 @@ const char* Tezo::UsualName(const Info& block) const {
 
 bool Tezo::TakeAdcFrame(State& state, const AdcFrame& frame) {
   Info& block = state.block;
-  // The first frames go to the places of their numbers, and frame 0 is told of only with the next.
-  const bool is_first = block.flag == 0 && frame.number < kTezo.gaps.settling_blocks;
-  if (is_first) {
-    block.adc_position = static_cast<std::int32_t>(frame.number * block.adc_block_words);
-    state.adc_writer.MoveTo(block.adc_position);
-  }
+  // Frame 0 is told of only with the next.
+  const bool is_first = block.flag == 0;
+  if (is_first) block.adc_position = static_cast<std::int32_t>(state.adc_writer.Words() % block.adc_ring_words);
   const bool is_kept = EthernetSlot::TakeAdcFrame(state, frame);
   if (is_first && frame.number == 0) block.flag = block.adc_words = block.adc_position = 0;
   return is_kept;

@@ -11,7 +11,7 @@ constexpr Profile kTebu{
     .adc = {0x300000, {32, 1, 128}, {240, 2, 252}},
     .dac = {0x300000, {32, 1, 128}, {240, 2, 256}},
     .dac_buffer_words = Size{30'720, 128, 0x100000},
-    .gaps = {.settling_blocks = 128},
+    .gaps = {.most_old_blocks = 128},
     .operations = kCalibration | kRecord | kService | kRawExchange,
 };
 

@@ -20,7 +20,7 @@ constexpr Profile kTyle{
     .adc = {0x400000, {100, 1, 128}, {250, 2, 252}},
     .dac = {0x400000, {100, 1, 128}, {250, 2, 256}},
     .dac_buffer_words = Size{0, 128, 0x200000},
-    .gaps = {.settling_blocks = 128},
+    .gaps = {.most_old_blocks = 128},
     .operations = kRecord | kRawExchange,
     .spares_change_counter = true,
 };

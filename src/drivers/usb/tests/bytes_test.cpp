@@ -319,9 +319,8 @@ TEST(FullSpeed, ABlockIsNinePacketsAndReadingFindsItsStart) {
     bench.device->Feed(packets);
   }
   const std::int16_t* const ring = bench.driver->Buffer(Side::kAdc).As<std::int16_t>();
-  EXPECT_EQ(bench.driver->GetData().adc_position, 320);
-  EXPECT_EQ(ring[0], 101);
-  EXPECT_EQ(ring[160], 103);
+  EXPECT_EQ(bench.driver->GetData().adc_position, 480);
+  EXPECT_THAT((std::vector{ring[0], ring[160], ring[320]}), testing::ElementsAre(101, 0, 103));
 }
 
 }  // namespace

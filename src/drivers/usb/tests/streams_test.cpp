@@ -32,7 +32,8 @@ TEST(AdcStream, EachFamilyHasItsRuleForGaps) {
     bool runs_on, is_change;
   } cases[] = {
       {16, 3, 1, 100, 256, 10, 110, 256, true, false}, {16, 0, 1, 100, 257, 10, 100, 0, false, true},
-      {16, 0, 1, 10, 5, 20, 30, 0, true, false},       {17, 0, 1, 96, 5, 32, 128, 0, true, false},
+      {16, 0, 1, 10, 5, 20, 30, 5, true, false},       {17, 0, 1, 96, 5, 32, 128, 5, true, false},
+      {16, 0, 4, 10, 0, 10, 19, 4, true, false},       {16, 0, 5000, 2, -5001, 10, 10, 0, true, false},
       {10, 16, 1, 80, 3, 16, 112, 3, true, false},     {12, 2, 1, 4, 3, 2, 6, 3, true, false},
       {12, 0, 1, 4, 300, 2, 6, 0, true, true},         {9, 0, 1, 128, 300, 64, 192, 0, true, true},
       {14, 0, 0, 72, 3, 8, 80, 3, true, false},        {14, 0, 0, 72, 301, 8, 80, 0, true, true},
