@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -82,6 +83,10 @@ class Module {
 
   /// How many blocks of samples have not reached the ring since the ADC's last start. Does not wait for the device.
   virtual std::uint64_t LostBlocks() { return 0; }
+
+  /// When the command went out with which the ADC last began. A start may do much else before that. A module that needs
+  /// no command leaves it at the clock's epoch.
+  virtual std::chrono::steady_clock::time_point AdcToldAt() { return {}; }
 
   /// Anything but `kLinkReady` makes every call on the module fail.
   virtual LinkState Link() = 0;

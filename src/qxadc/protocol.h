@@ -7,7 +7,7 @@
 #include "qxadc/file_blocks.h"
 #include "qxadc/module.h"
 #include "qxadc/module_table.h"
-#include "qxadc/start_span.h"
+#include "qxadc/start_moment.h"
 
 /// What the library and its host say to each other, over a packet socket in the runtime folder. The host greets a new
 /// connection with a `Reply` that carries the descriptor of the `ModuleTable`, and then answers each `Request` once its
@@ -81,7 +81,7 @@ struct Reply {
   CardCommand command{};
   EthernetSettings ethernet{};
   PtpSettings ptp{};
-  StartSpan start{};  ///< Of a start; both are the clock's epoch when the module ran already.
+  StartMoment start{};  ///< Of a start; the clock's epoch when the module ran already.
 };
 
 struct ReplyRun {

@@ -1,8 +1,9 @@
 // Ethernet links in the real host.
 
 #include "links/helpers.h"
-#include "qxadc/start_span.h"
+#include "qxadc/start_moment.h"
 #include "support/client/measuring.h"
+#include "support/trace.h"
 #include "support/wire.h"
 
 namespace qelora::test {
@@ -148,15 +149,34 @@ TEST(EthernetLink, ComesBackAfterALossAndTheServerMeasuresAgain) {
   ExpectTone(client, client.WaitForChannel("Sig_1_1"));
 }
 
-TEST(EthernetLink, TellsWhenTheInputsBeganAlsoBesideAnOutput) {
-  const Rig rig(
-      OnEthernet({.type = 19, .rate_hz = 2'500, .bits = 32, .inputs = {Dc(0)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
-                 OwnAddress()));
-  ASSERT_EQ(QxOpen(19, 67), kOk);
-  ASSERT_EQ(AdcStartDac(19, 67), kOk);
-  StartSpan span;
-  ASSERT_EQ(AdcStartWithin(19, 67, &span), kOk);
-  EXPECT_LT(span.to - span.from, 250ms) << "a pause in there would put the module ahead of the others";
+TEST(EthernetLink, TellsWhenTheInputsBeganWhateverTheStartDidBefore) {
+  const auto module = [](int type, const QString& wire_keys) {
+    return OnEthernet({.type = type,
+                       .rate_hz = 2'500,
+                       .bits = type == 19 ? 32 : 16,
+                       .inputs = {Dc(0)},
+                       .dac_outputs = 1,
+                       .dac_rate_hz = 10'000,
+                       .trace = ScratchPath(QString("trace%1").arg(type))},
+                      OwnAddress(), wire_keys);
+  };
+  for (const int type : {14, 19}) {
+    const Rig rig(module(type, ""));
+    ASSERT_TRUE(WaitFor([=] { return QxOpen(type, 67) == kOk; }));
+    ASSERT_EQ(AdcStart(type, 67), kOk);
+    rig.Rewrite(module(type, R"("down": true)"));
+    ASSERT_TRUE(WaitFor([=] { return QxnetGetReady(type, 67) == kLinkCommandLost; }));
+    rig.Rewrite(module(type, ""));
+    ASSERT_TRUE(WaitFor([=] { return QxnetGetReady(type, 67) == kLinkReady; }));
+    ASSERT_EQ(AdcStartDac(type, 67), kOk);
+    StartMoment told;
+    ASSERT_EQ(AdcStartAt(type, 67, &told), kOk);
+    const Trace trace(module(type, ""));
+    ASSERT_TRUE(WaitFor([&] { return trace.Runs().size() == 2; }));
+    const std::chrono::duration<double> told_s = told.time_since_epoch();
+    EXPECT_NEAR(trace.Runs().back().clock_s, told_s.count(), 0.1) << type;
+    ASSERT_EQ(QxClose(type, 67), kOk);
+  }
 }
 
 TEST(EthernetLink, CarriesTheSerialPortButNoNetworkSettings) {

@@ -53,6 +53,8 @@ class Driver {
   virtual const qxadc::SharedMemory& Buffer(qxadc::Side side) const = 0;
   /// See `qxadc::Module::LostBlocks`.
   virtual std::uint64_t LostBlocks() const { return 0; }
+  /// See `qxadc::Module::AdcToldAt`.
+  virtual std::chrono::steady_clock::time_point AdcToldAt() const { return {}; }
 
   /// Asks the device for its state, and gives the block.
   virtual StatusWord GetInfo(qxadc::DeviceInfoBlock& caller) = 0;

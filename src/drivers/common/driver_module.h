@@ -39,6 +39,7 @@ class DriverModule : public qxadc::Module {
   void SetExclusive(bool on) override;
   qxadc::LinkState Link() override { return driver_->Link(); }
   std::uint64_t LostBlocks() override { return driver_->LostBlocks(); }
+  std::chrono::steady_clock::time_point AdcToldAt() override { return driver_->AdcToldAt(); }
 
  private:
   /// What the module was last told. Its streams may have ended by themselves since.

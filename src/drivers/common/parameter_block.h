@@ -187,4 +187,8 @@ inline Command CodeOf(const qxadc::CardCommand& command) {
   return static_cast<Command>(command.code);
 }
 
+inline bool StartsAdc(const qxadc::CardCommand& command) {
+  return CodeOf(command) == Command::kSettings && AsParameters(command).adc_action == Action::kStart;
+}
+
 }  // namespace qelora::drivers

@@ -81,6 +81,7 @@ class Slot {
   const qxadc::SharedMemory& Buffer(qxadc::Side side) const;
   /// Since the ADC's last start.
   std::uint64_t LostBlocks() const;
+  platform::Clock::SteadyTime AdcToldAt() const { return adc_told_at_; }
   /// False while `PutInfo` would keep the settings to itself.
   virtual bool SendsSettings() const { return true; }
 
@@ -321,6 +322,7 @@ class Slot {
   StatusWord MovePieces(Timeout t, Info& caller, std::size_t bytes, bool goes_past_failure,
                         const std::function<StatusWord(std::size_t, Timeout)>& move);
 
+  std::atomic<platform::Clock::SteadyTime> adc_told_at_;
   const qxadc::SharedMemory adc_ring_;
   const qxadc::SharedMemory dac_ring_;
   std::stop_source closing_;

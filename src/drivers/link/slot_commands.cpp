@@ -27,6 +27,7 @@ bool CannotWait(const CardCommand& frame) {
 
 bool Slot::SendFrame(const CardCommand& frame, Timeout t) {
   state_.Await([](const State& state) { return !state.renews_command_link; }, platform::kNoDeadline);
+  if (StartsAdc(frame)) adc_told_at_ = context_.clock.Now();
   if (CommandSocket().SendBytes(OnWire(frame), platform::DeadlineIn(t))) return true;
   state_.Change([](State& state) { state.answers_due = 0; });
   return false;

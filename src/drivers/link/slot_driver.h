@@ -16,6 +16,7 @@ class SlotDriver : public Driver {
   qxadc::LinkState Link() const override { return slot_->GetReady(); }
   const qxadc::SharedMemory& Buffer(qxadc::Side side) const override { return slot_->Buffer(side); }
   std::uint64_t LostBlocks() const override { return slot_->LostBlocks(); }
+  std::chrono::steady_clock::time_point AdcToldAt() const override { return slot_->AdcToldAt(); }
   StatusWord GetInfo(Slot::Info& caller) override { return slot_->GetInfo({}, caller); }
   StatusWord PutInfo(Slot::Info& caller, Put put) override { return slot_->PutInfo({}, caller, put); }
   bool SendsSettings() const override { return slot_->SendsSettings(); }

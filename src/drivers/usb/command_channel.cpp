@@ -148,6 +148,7 @@ CommandChannel::Result CommandChannel::Write(const CardCommand& command) {
   std::array<std::uint8_t, kFramedBytes> bytes;
   writer_.Pack(std::bit_cast<Block>(command), bytes);
   const Patience patience = PatienceFor(kPatience);
+  if (StartsAdc(command)) adc_told_at_ = clock_.Now();
   return Move(Pipe::kCommandOut, std::span(bytes).first(writer_.BytesPerBlock()), patience.Deadline(), patience.clock);
 }
 

@@ -40,6 +40,7 @@ class CommandChannel {
   bool IsSilent() const { return is_silent_; }
   void ForgetSilence() { is_silent_ = false; }
   platform::Clock::SteadyTime LastUse() const { return last_use_; }
+  platform::Clock::SteadyTime AdcToldAt() const { return adc_told_at_; }
   /// Ends the waits, those to come too.
   void Close() { closed_.request_stop(); }
 
@@ -84,6 +85,7 @@ class CommandChannel {
   const bool framed_;
   std::stop_source closed_;
   std::atomic<platform::Clock::SteadyTime> last_use_;
+  std::atomic<platform::Clock::SteadyTime> adc_told_at_;
   std::atomic<bool> is_silent_ = false;
   const std::function<void()> on_speaking_again_;
 

@@ -49,6 +49,7 @@ class Driver : public drivers::Driver {
 
   const qxadc::SharedMemory& Buffer(qxadc::Side side) const override;
   std::uint64_t LostBlocks() const override { return adc_.LostBlocks(); }
+  std::chrono::steady_clock::time_point AdcToldAt() const override { return channel_.AdcToldAt(); }
   /// Uses only so many words of a ring, from its start.
   StatusWord BufferSize(qxadc::Side side, std::int32_t words);
   StatusWord Start(qxadc::Side side) override;

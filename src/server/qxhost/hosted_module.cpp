@@ -260,7 +260,7 @@ Status HostedModule::PutInfo(const qxadc::DeviceInfoBlock& wanted) {
   return are_in_force ? qxadc::kOk : module_->PutInfo(next);
 }
 
-Status HostedModule::Start(Side side, UserId user, qxadc::StartSpan& span) {
+Status HostedModule::Start(Side side, UserId user, qxadc::StartMoment& moment) {
   // A stream may have ended by itself, with a lost link; it then belongs to whoever starts it again.
   const qxadc::DeviceInfoBlock before = module_->GetData();
   const bool was_running = side == Side::kAdc ? before.adc_running : before.dac_running;
@@ -268,19 +268,14 @@ Status HostedModule::Start(Side side, UserId user, qxadc::StartSpan& span) {
     watchdog_.Disarm();
     ++dac_starts_;
   }
-  const auto told_at = std::chrono::steady_clock::now();
+  const auto asked_at = std::chrono::steady_clock::now();
   // Before it is known how that goes: a DAC may play although the answer of an ADC that starts anew beside it is lost.
   if (!was_running) Starter(side) = user;
   const Status status = module_->Start(side);
   if (status == qxadc::kOk) {
     for (std::atomic<bool>& is_due : stops_due_) is_due = false;
   }
-  if (status == qxadc::kOk && !was_running) {
-    span = {told_at, std::chrono::steady_clock::now()};
-    const std::chrono::duration<double> sampled(qxadc::SecondsSampled(module_->GetData()));
-    const auto latest = std::chrono::steady_clock::now() - std::chrono::round<std::chrono::nanoseconds>(sampled);
-    span.to = std::clamp(latest, span.from, span.to);
-  }
+  if (status == qxadc::kOk && !was_running) moment = std::max(asked_at, module_->AdcToldAt());
   return status;
 }
 

@@ -67,7 +67,7 @@ class HostedModule {
   SwitchedOn Held(const std::function<bool(UserId)>& by = std::identity()) const;
   qxadc::Status SwitchOff(const SwitchedOn& outputs);
   qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
-  qxadc::Status Start(qxadc::Side side, UserId user, qxadc::StartSpan& span);
+  qxadc::Status Start(qxadc::Side side, UserId user, qxadc::StartMoment& moment);
   qxadc::Status Stop(qxadc::Side side);
   void CutOffDac(const qxadc::DeviceInfoBlock& block);
   void JournalLostBlocks();

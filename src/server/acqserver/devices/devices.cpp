@@ -7,7 +7,7 @@
 #include <span>
 
 #include "qxadc/device_type.h"
-#include "qxadc/start_span.h"
+#include "qxadc/start_moment.h"
 #include "server/acqserver/demo_signals.h"
 #include "server/acqserver/devices/dac_requests.h"
 #include "server/acqserver/devices/device_scan.h"
@@ -120,9 +120,9 @@ void JournalFailedStart(const char* converter, const Module& module, int status)
 }
 
 /// Returns whether that held up the other modules for nothing.
-bool StartAdc(const Module& module, StartSpan& told) {
+bool StartAdc(const Module& module, StartMoment& told) {
   const auto begin = std::chrono::steady_clock::now();
-  const int status = AdcStartWithin(module.type, module.dsp, &told);
+  const int status = AdcStartAt(module.type, module.dsp, &told);
   if (!HasFailed(status)) return false;
   JournalFailedStart("АЦП", module, status);
   return std::chrono::steady_clock::now() - begin > kLongestFailedStart;
@@ -188,16 +188,14 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
   }
   begin_.reset();
-  // When a module begins within its call nobody knows. What passes between two calls surely parts the modules, and on a
-  // busy computer that can be long.
-  std::chrono::duration<double> between_calls{};
-  std::optional<Clock::time_point> last_call;
-  StartRuns(false, before_first_sample, [&](const std::vector<int>& began, const StartSpan& told) {
+  // They begin one after the other, and on a busy computer what passes between two can be long.
+  std::optional<StartMoment> first;
+  StartRuns(false, before_first_sample, [&](const std::vector<int>& began, StartMoment told) {
     constexpr double kNoticeableS = 0.001;
-    if (start_ticks != 0 || (began.empty() && !last_call)) return;
-    between_calls += told.from - last_call.value_or(told.from);
-    last_call = told.to;
-    if (between_calls.count() > kNoticeableS) Delay(began, between_calls.count());
+    if (start_ticks != 0 || (began.empty() && !first)) return;
+    if (!first) first = told;
+    const std::chrono::duration<double> late = told - *first;
+    if (late.count() > kNoticeableS) Delay(began, late.count());
   });
   if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds()};
 }
@@ -219,8 +217,8 @@ void Devices::StartFollowers(const TimeByUptime& time_at) {
     // An output may have no inputs beside it.
     for (const Run& run : dac_runs_) place(run, [=](ChannelRings& echo) { echo.BeginAnewAt(now_s); });
   };
-  StartRuns(true, place_all, [&](const std::vector<int>& began, const StartSpan& told) {
-    const std::chrono::duration<double> ago = Clock::now() - told.to;
+  StartRuns(true, place_all, [&](const std::vector<int>& began, StartMoment told) {
+    const std::chrono::duration<double> ago = Clock::now() - told;
     const double began_s = time_at(UptimeSeconds() - ago.count());
     for (const int index : began) PlaceChannels(index, [=](const ChannelRings&) { return began_s; });
   });
@@ -271,12 +269,12 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     if (run.follows != followers) continue;
     const bool runs_on = module.info.adc_running != 0;
     const int joined_at = module.info.adc_position;
-    StartSpan told{};
+    StartMoment told{};
     if (!runs_on) {
       taken_.erase(module);
       is_delayed |= StartAdc(module, told);
     }
-    if (told.to != Clock::time_point()) place(StartedBy(index), told);
+    if (told != StartMoment()) place(StartedBy(index), told);
     run.read_at = Clock::now();
     if (run.channels.empty()) continue;
     // A correction of the inputs alone would be a delay between drive and answer, and one of both a step in the drive.
@@ -286,8 +284,8 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     const int start_word = runs_on ? joined_at : module.info.adc_running != 0 ? 0 : module.info.adc_position;
     run.stream = MakeAdcStream(module, run.channels, start_word, state_, follows_codes);
     const ChannelRings* const first = run.FirstListed();
-    if (first && told.to != Clock::time_point() && module.info.start_time == 0) {
-      const std::chrono::duration<double> ago = Clock::now() - told.to;
+    if (first && told != StartMoment() && module.info.start_time == 0) {
+      const std::chrono::duration<double> ago = Clock::now() - told;
       run.late_s = usual_late_s_ = UptimeSeconds() - ago.count() - UptimeOf(*first);
     }
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;

@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-#include "qxadc/start_span.h"
+#include "qxadc/start_moment.h"
 #include "server/acqserver/devices/sensor_watcher.h"
 #include "server/acqserver/devices/stream.h"
 #include "server/acqserver/rings/channel_table.h"
@@ -122,7 +122,7 @@ class Devices {
   };
 
   /// Puts the channels of those in their place that began when a module was told to. There may be none, or several.
-  using Placing = std::function<void(const std::vector<int>& began, const qxadc::StartSpan& told)>;
+  using Placing = std::function<void(const std::vector<int>& began, qxadc::StartMoment told)>;
 
   /// Starts the modules that follow, or the others.
   void StartRuns(bool followers, const std::function<void()>& before_first_sample, const Placing& place);

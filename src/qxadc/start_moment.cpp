@@ -1,4 +1,4 @@
-#include "qxadc/start_span.h"
+#include "qxadc/start_moment.h"
 
 #include <algorithm>
 
@@ -6,9 +6,9 @@
 
 namespace qelora::qxadc {
 
-int AdcStartWithin(int type, int dsp, StartSpan* span) {
+int AdcStartAt(int type, int dsp, StartMoment* moment) {
   const Reply reply = client::Call({.operation = Operation::kStart, .address = {type, dsp}, .side = Side::kAdc});
-  if (reply.status == kOk && reply.start.to != std::chrono::steady_clock::time_point()) *span = reply.start;
+  if (reply.status == kOk && reply.start != StartMoment()) *moment = reply.start;
   return reply.status;
 }
 
