@@ -2,6 +2,7 @@
 
 #include "links/helpers.h"
 #include "qxadc/start_moment.h"
+#include "server/shared/server_info.h"
 #include "support/client/measuring.h"
 #include "support/trace.h"
 #include "support/wire.h"
@@ -177,6 +178,23 @@ TEST(EthernetLink, TellsWhenTheInputsBeganWhateverTheStartDidBefore) {
     EXPECT_NEAR(trace.Runs().back().clock_s, told_s.count(), 0.1) << type;
     ASSERT_EQ(QxClose(type, 67), kOk);
   }
+}
+
+TEST(EthernetLink, AfterPlaybackTimeZeroIsWhereTheInputsBeginAlsoBesideAnOutput) {
+  const Rig rig(
+      OnEthernet({.type = 19, .rate_hz = 2'500, .bits = 32, .inputs = {Dc(0)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
+                 OwnAddress()));
+  Client client;
+  dataport::CDataportCtrl generator;
+  ASSERT_TRUE(WaitFor([&] { return generator.ConnectDac(0) == 0; }));
+  server::ServerInfoS& info = client.PointAllInfo();
+  info.ReaderMode = server::PlaybackMode::kEnter;
+  ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kPlayback; }));
+  info.ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kLive; }));
+  const int input = client.WaitForChannel("Sig_1_1");
+  client.WaitSeconds(input, 0.5);
+  EXPECT_TRUE(WaitFor([&] { return client.WorkingTime() - client.CurrentTime(input) < 0.4; }));
 }
 
 TEST(EthernetLink, CarriesTheSerialPortButNoNetworkSettings) {

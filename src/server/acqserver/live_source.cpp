@@ -247,7 +247,8 @@ void LiveSource::StartDevices(bool resumes) {
   BuildChannelTable();
   const double planned_s = GoOnAt(std::max(plan.channel_time_s + ahead_s_, reached_s));
   devices_.Start(table_, plan.start_ticks, [&] {
-    // On a busy computer the preparations take their time too.
+    // An output beside the inputs can take half a second to start, and a busy computer with the preparations longer.
+    time_base_.BeginAtOnce();
     const bool starts_at_once = plan.start_ticks == 0 && !plan.moves_time_zero;
     const double start_s = starts_at_once ? GoOnAt(std::max(time_base_.Now() + ahead_s_, planned_s)) : planned_s;
     const std::chrono::duration<double> early(start_s - ahead_s_ - time_base_.Now());

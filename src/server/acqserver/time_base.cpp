@@ -100,6 +100,12 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   return plan_;
 }
 
+void TimeBase::BeginAtOnce() {
+  if (plan_.start_ticks != 0 || !plan_.moves_time_zero) return;
+  const double uptime_s = UptimeSeconds();
+  SetTimeZero(SourceTimeAt(uptime_s), uptime_s);
+}
+
 void TimeBase::AwaitBegin(double uptime_s) {
   constexpr double kNoticeS = 0.1;
   constexpr double kLongestWaitS = 75;  // Modules wait for up to a minute.
