@@ -177,6 +177,7 @@ void MainDialog::FollowChannels() {
     plot_->SetSource(axis, source.Instrument(), channels()[chosen_[axis][0].index]);
     if (HasSignal(axis)) continue;
     controls_->ClearReading(axis);
+    pairing_.Restart();  // The other meter reads on.
     if (!away_since_) away_since_ = clock_.Now();
   }
   controls_->ShowChannels(channels(), chosen_);

@@ -107,15 +107,19 @@ TEST_F(XytraceTest, AMeterReturnsToItsChannelWhenThatIsBack) {
 }
 
 TEST_F(XytraceTest, TheTimeInWhichAChannelWasAwayStaysAGap) {
+  // The other meter reads on meanwhile.
   const test::RigModule other{.serial = 1, .inputs = {test::Dc(0)}};
+  rig.Rewrite({Inputs(1, 100), other});
+  ASSERT_TRUE(WaitFor([&] { return program.channels().Count() == 5; }));
   Choose("x1", 1);
+  Choose("y1", 4);
   Choose("speed", kFast);
   Press("start");
   ASSERT_TRUE(WaitForPoint(1000, 0));
   rig.Rewrite(other);
   ASSERT_TRUE(test::WaitForText(test::Control(program, "x_reading"), ""));
   std::this_thread::sleep_for(std::chrono::seconds(2));
-  rig.Rewrite(Inputs(2, 100));
+  rig.Rewrite({Inputs(2, 100), other});
   ASSERT_TRUE(WaitForPoint(2000, 0));
 
   const xychart::Points& points = plot.model().points;
@@ -124,6 +128,7 @@ TEST_F(XytraceTest, TheTimeInWhichAChannelWasAwayStaysAGap) {
   int older = newer;
   while (older < points.count() && std::isnan(points[xychart::kX][older])) ++older;
   EXPECT_GE(older - newer, 20);
+  EXPECT_NEAR(points[xychart::kX][newer - 1], 2000, 0.5);
   ASSERT_LT(older, points.count());
   EXPECT_NEAR(points[xychart::kX][older], 1000, 0.5);
 }
