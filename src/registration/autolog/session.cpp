@@ -12,6 +12,19 @@
 
 namespace qelora::autolog {
 
+std::vector<RecorderEntry> ServerModules(const dataport::CDataportCtrl& port) {
+  std::vector<RecorderEntry> modules;
+  for (int channel = 0; channel < port.QuanChan(); ++channel) {
+    constexpr int kConverterStatuses[] = {0, 1, 4};  // input, output, switched off
+    if (std::ranges::count(kConverterStatuses, port.GetStatus(channel)) == 0) continue;
+    const int type = port.TypeAdc(channel);
+    const int number = port.NumDSP(channel);
+    const auto is_it = [&](const RecorderEntry& entry) { return entry.type == type && entry.number == number; };
+    if (std::ranges::none_of(modules, is_it)) modules.push_back({type, number, 0, port.GroupName(channel)});
+  }
+  return modules;
+}
+
 Session::Session(dataport::CDataportCtrl& port, SessionEvents events, std::stop_token stop)
     : port_(port), events_(std::move(events)), stop_(std::move(stop)), card_(device_, events_.report) {}
 
@@ -33,22 +46,9 @@ DeviceList Session::BuildDeviceList() {
   return {entries_, chosen};
 }
 
-std::vector<RecorderEntry> Session::ServerModules() const {
-  std::vector<RecorderEntry> modules;
-  for (int channel = 0; channel < port_.QuanChan(); ++channel) {
-    constexpr int kConverterStatuses[] = {0, 1, 4};  // input, output, switched off
-    if (std::ranges::count(kConverterStatuses, port_.GetStatus(channel)) == 0) continue;
-    const int type = port_.TypeAdc(channel);
-    const int number = port_.NumDSP(channel);
-    const auto is_it = [&](const RecorderEntry& entry) { return entry.type == type && entry.number == number; };
-    if (std::ranges::none_of(modules, is_it)) modules.push_back({type, number, 0, port_.GroupName(channel)});
-  }
-  return modules;
-}
-
 std::vector<RecorderEntry> Session::FindRecorders() {
   std::vector<RecorderEntry> recorders;
-  for (RecorderEntry& entry : port_.ReadList([this] { return ServerModules(); })) {
+  for (RecorderEntry& entry : port_.ReadList([this] { return ServerModules(port_); })) {
     if (!IsRecorder(entry.type, entry.number) || device_.Open(entry.type, entry.number) != 0) continue;
     entry.serial = device_.GetSerialNumber();
     recorders.push_back(entry);

@@ -18,6 +18,9 @@ struct RecorderEntry {
   bool operator==(const RecorderEntry&) const = default;
 };
 
+/// The modules among the server's channels.
+std::vector<RecorderEntry> ServerModules(const dataport::CDataportCtrl& port);
+
 struct DeviceList {
   std::vector<RecorderEntry> entries;
   int chosen = -1;
@@ -79,8 +82,6 @@ class Session {
   /// programs turned to the recorder at once.
   void LetServerStart();
   std::vector<RecorderEntry> FindRecorders();
-  /// The modules among the server's channels.
-  std::vector<RecorderEntry> ServerModules() const;
   std::vector<int> ServerChannels() const;
   /// With what the server says of the recorder's channels.
   RecorderSetup WithChannels(RecorderSetup setup) const;

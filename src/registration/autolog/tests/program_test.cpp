@@ -11,6 +11,7 @@
 #include "registration/autolog/tests/fixtures.h"
 #include "registration/autolog/windows/main_dialog.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/channel_kind.h"
 #include "support/client/client.h"
 #include "support/desktop.h"
 #include "support/input.h"
@@ -145,9 +146,10 @@ TEST_F(Autolog, AnEthernetRecorderWorksBesideAnother) {
   MakeFiles(kToneCard);
   test::RigModule remote = Kalda();
   remote.serial = 67;
+  remote = test::OnEthernet(remote, test::OwnAddress());
   const test::CommandTrace near_trace;
-  rig_.emplace(std::vector{test::OnUsb(Kalda(R"(, "copy": true)"), near_trace.Key()),
-                           test::OnEthernet(remote, test::OwnAddress())});
+  const test::RigModule near = test::OnUsb(Kalda(R"(, "copy": true)"), near_trace.Key());
+  rig_.emplace(std::vector{near, remote});
   Start();
   auto& devices = Reach<QComboBox>("devices");
   ASSERT_TRUE(WaitFor([&] { return devices.count() == 2 && devices.isEnabled(); }));
@@ -167,6 +169,13 @@ TEST_F(Autolog, AnEthernetRecorderWorksBesideAnother) {
   const auto before = clock_settings();
   Press("set_clock");
   EXPECT_TRUE(WaitFor([&] { return clock_settings() > before; }));
+
+  test::Client client;
+  const auto is_gone = [&] { return client.GetStatus(0) == static_cast<int>(server::ChannelKind::kGone); };
+  rig_->Rewrite(remote);
+  EXPECT_TRUE(WaitFor([&] { return devices.count() == 1 && is_gone(); }));
+  rig_->Rewrite({near, remote});
+  EXPECT_TRUE(WaitFor([&] { return devices.count() == 2; }));
 }
 
 TEST_F(Autolog, PavlaIsSetUpFormattedAndKeepsFiles) {

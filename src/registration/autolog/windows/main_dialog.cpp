@@ -69,7 +69,10 @@ void CAutologDlg::CompleteStartUp() {
 }
 
 void CAutologDlg::Tick() {
-  if (port_.QuanChan() != channel_count_) RecheckDevices();
+  // While others read, a module goes and comes back without a change of the count.
+  const std::vector<RecorderEntry> before = std::exchange(modules_, ServerModules(port_));
+  const auto has_come = [&](const RecorderEntry& module) { return std::ranges::count(before, module) == 0; };
+  if (port_.QuanChan() != channel_count_ || std::ranges::any_of(modules_, has_come)) RecheckDevices();
   if (recorders_.empty() || std::exchange(is_reading_clock_, true)) return;
   worker_.Fetch<QDateTime>({}, &Session::ReadRecorderClock, this, [this](const QDateTime& time) {
     is_reading_clock_ = false;
@@ -82,6 +85,7 @@ void CAutologDlg::RecheckDevices() {
   if (rechecks_waiting_ >= 2 || is_ending_) return;
   ++rechecks_waiting_;
   channel_count_ = port_.QuanChan();
+  modules_ = ServerModules(port_);
   worker_.Fetch<DeviceList>({}, &Session::BuildDeviceList, this, [this](const DeviceList& list) {
     --rechecks_waiting_;
     AcceptDeviceList(list);

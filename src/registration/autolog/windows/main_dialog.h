@@ -87,6 +87,7 @@ class CAutologDlg : public QDialog {
 
   std::vector<RecorderEntry> recorders_;
   int channel_count_ = 0;
+  std::vector<RecorderEntry> modules_;  ///< The server's.
   int rechecks_waiting_ = 0;
   bool is_reading_clock_ = false;
   CardListing listing_;
