@@ -443,14 +443,20 @@ TEST(ShockLaw, ADeadSensorIsReportedAfterTwentySecondsAndTheResponseIsThenMeasur
 }
 
 TEST(ShockLaw, ASensorThatComesOffInAPauseDoesNotHaveTheDriveRaised) {
-  ShockRun run(TenG());
-  ASSERT_TRUE(run.UntilShocks(1));
-  run.law().TogglePause();
-  run.stand.Rewire(test::StandardShaker(0));
-  run.law().TogglePause();
-  const double resumed_s = run.stand.Now();
-  EXPECT_EQ(run.UntilAlarm(5).text, kLinkLost);
-  EXPECT_LT(PeakOf(run.stand.OutputBetween(resumed_s, run.stand.Now())), 50);
+  for (const bool preliminary : {true, false}) {
+    SHOCKPROFILE profile = TenG();
+    profile.preliminary = preliminary;
+    ShockRun run(profile);
+    ASSERT_TRUE(run.UntilShocks(1));
+    run.law().TogglePause();
+    test::RigModule module = test::StandardShaker(0);
+    module.inputs[0] = test::Sum({module.inputs[0], test::Sine(50, 0.5 * test::kShakerVoltsPerG)});
+    run.stand.Rewire(module);
+    run.law().TogglePause();
+    const double resumed_s = run.stand.Now();
+    EXPECT_EQ(run.UntilAlarm(25).text, kLinkLost);
+    EXPECT_LT(PeakOf(run.stand.OutputBetween(resumed_s, run.stand.Now())), 50) << preliminary;
+  }
 }
 
 TEST(ShockLaw, UnheardPulsesRaiseAnAlarmInEitherStageOrEndTheTestWithAWord) {

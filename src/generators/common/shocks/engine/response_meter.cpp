@@ -8,6 +8,7 @@
 #include "dsp/statistics.h"
 #include "generators/common/control/drive_signals.h"
 #include "generators/common/control/motion.h"
+#include "generators/common/shocks/engine/signals.h"
 
 namespace qelora::shaker {
 namespace {
@@ -33,14 +34,22 @@ std::vector<float> FlatNoise(const ResponsePlan& plan, double rate_hz) {
   return {noise.begin(), noise.end()};
 }
 
+/// Of what is no hum, which is the same `kHumS` later, while noise is another one.
+float RmsWithoutHum(std::span<const float> samples, double rate_hz) {
+  const auto later = static_cast<std::size_t>(std::lround(kHumS * rate_hz));
+  double squares = 0;
+  for (std::size_t i = later; i < samples.size(); ++i) squares += std::pow(samples[i] - samples[i - later], 2);
+  return static_cast<float>(std::sqrt(squares / (2 * static_cast<double>(samples.size() - later))));
+}
+
 /// Of the quarters of a record: a knock is not in all of them.
-float QuietestRms(std::span<const float> record) {
+float QuietestRms(std::span<const float> record, double rate_hz) {
   const std::size_t quarter = record.size() / 4;
-  double quietest = dsp::StandardDeviation(record.first(quarter));
+  float quietest = RmsWithoutHum(record.first(quarter), rate_hz);
   for (int index = 1; index < 4; ++index) {
-    quietest = std::min(quietest, dsp::StandardDeviation(record.subspan(index * quarter, quarter)));
+    quietest = std::min(quietest, RmsWithoutHum(record.subspan(index * quarter, quarter), rate_hz));
   }
-  return static_cast<float>(quietest);
+  return quietest;
 }
 
 }  // namespace
@@ -104,6 +113,7 @@ bool ResponseMeter::MeasureRest(double now_s) {
   if (HasCutPeaks(read)) return true;  // It is heard once more.
   SubtractOffset(samples, dsp::Mean(samples));
   noise_floor_ = {dsp::StandardDeviation(samples), PeakMagnitude(samples)};
+  rest_without_hum_ = RmsWithoutHum(samples, plan_.estimate.rate_hz);
   return true;
 }
 
@@ -132,8 +142,9 @@ ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
 bool ResponseMeter::HearWeakNoise(std::span<const float> heard) {
   constexpr float kRestError = 0.3f;   // What the sensor gives at rest is taken off but for so much.
   constexpr float kLeastShare = 0.9f;  // Unlike a pulse, noise tells its level exactly.
-  const auto rest = static_cast<float>(noise_floor_->deviation);
-  const float answer = std::sqrt(std::max(std::pow(QuietestRms(heard), 2.0f) - rest * rest, 0.0f));
+  const float rest = rest_without_hum_;
+  const float heard_rms = QuietestRms(heard, plan_.estimate.rate_hz);
+  const float answer = std::sqrt(std::max(heard_rms * heard_rms - rest * rest, 0.0f));
   const float due = usual_rms_ > 0 ? usual_rms_ : plan_.most_rms;
   const float gain = approach_.Gain();
   const Approach::Verdict verdict = approach_.Hear({gain, answer, kRestError * rest, due, gain * usual_rms_});

@@ -83,6 +83,7 @@ class ResponseMeter {
   std::size_t noise_position_ = 0;
   std::optional<double> due_s_;
   std::optional<NoiseFloor> noise_floor_;
+  float rest_without_hum_ = 0;
 
   ResponseEstimator estimator_;
   InverseResponse response_;
