@@ -91,7 +91,7 @@ void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
 }
 
 void ShockLaw::FindLevelAnew() {
-  if (!profile_.preliminary) return MeasureResponseAnew();
+  if (!profile_.preliminary || approach_.IsLost()) return MeasureResponseAnew();
   SetGain();  // A pulse that exceeded a limit would do so again.
   BeginPreliminaryStage(gain_ *
                         std::min(shaker::Approach::kFirstShare, profile_.preliminary_amplitude / profile_.amplitude));

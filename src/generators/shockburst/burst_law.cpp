@@ -81,6 +81,7 @@ void BurstLaw::OnResponseKnown(const shaker::InverseResponse& response) {
 }
 
 void BurstLaw::FindLevelAnew() {
+  if (approach_.IsLost()) return MeasureResponseAnew();
   SetGain();
   BeginPreliminaryStage(shaker::Approach::kFirstShare * gain_);
 }

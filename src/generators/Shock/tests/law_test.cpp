@@ -517,6 +517,20 @@ TEST(ShockLaw, AnAmplifierThatIsTurnedUpInOnePauseAndBackInTheNextCostsNoLevel) 
   }
 }
 
+TEST(ShockLaw, AnAmplifierThatIsTurnedDownAHundredTimesCostsOneQuestionAndNoLevel) {
+  SHOCKPROFILE profile = TenG();
+  profile.amplitude = 2;
+  ShockRun run(profile);
+  ASSERT_TRUE(run.UntilShocks(1));
+  ASSERT_TRUE(run.GoOnWithMoreGain(true, 10) && run.UntilShocks(3));
+  const std::optional<double> resumed_s = run.GoOnWithMoreGain(true, 0.1);
+  EXPECT_EQ(run.UntilAlarm().text, kLinkLost);
+  run.law().Resume();
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 1);
+  EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 2, 0.1);
+}
+
 TEST(ShockLaw, HumOfASensorThatHasComeOffDoesNotSetTheGain) {
   ShockRun run(TenG());
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));

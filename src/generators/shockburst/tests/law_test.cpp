@@ -121,6 +121,19 @@ TEST(BurstLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoBurstTooStro
   }
 }
 
+TEST(BurstLaw, AnAmplifierThatIsTurnedDownAHundredTimesCostsOneQuestionAndNoLevel) {
+  BurstRun run(FiveG(10));
+  ASSERT_TRUE(run.UntilShocks(1));
+  ASSERT_TRUE(run.GoOnWithMoreGain(true, 10) && run.UntilShocks(3));
+  const std::optional<double> resumed_s = run.GoOnWithMoreGain(true, 0.1);
+  EXPECT_EQ(run.UntilAlarm().text, "Обрыв связи по каналу!");
+  run.law().Resume();
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(run.results.table.size(), 10);
+  EXPECT_LT(test::PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 7.5);
+  EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 5, 0.75);
+}
+
 TEST(BurstLaw, AfterAPauseTheLevelIsFoundAlsoThroughTheSensorsNoise) {
   test::RigModule module = test::StandardShaker();
   module.inputs[0] = test::Sum({module.inputs[0], test::Noise(0.025 * test::kShakerVoltsPerG, 7)});

@@ -30,17 +30,20 @@ class Approach {
     gain_ = std::min(gain, most);
     most_ = most;
     has_arrived_ = gain_ == most_;
+    is_lost_ = false;
   }
   /// Of the next pulse.
   float Gain() const { return gain_; }
   /// Else the next pulse waits for what the last one tells.
   bool HasArrived() const { return has_arrived_; }
+  /// Whether the last pulse was missing. The amplifier may have been turned down so far that weak pulses never tell.
+  bool IsLost() const { return is_lost_; }
 
   Verdict Hear(const Heard& pulse) {
     constexpr float kLeastAboveRest = 2;
     constexpr float kSurelyAboveRest = 10;
     constexpr float kLeastRaise = 1.5f;  // It gets on also where the noise is as strong as the pulses should be.
-    has_arrived_ = false;
+    has_arrived_ = is_lost_ = false;
     if (pulse.peak > 2 * pulse.due_peak) {
       gain_ = pulse.gain * pulse.due_peak / pulse.peak;
       return Verdict::kDoesNot;
@@ -50,10 +53,11 @@ class Approach {
       return Verdict::kTells;
     }
     const float sure_peak = kSurelyAboveRest * pulse.rest_peak;
-    const bool is_lost = pulse.peak < kLeastAboveRest * pulse.rest_peak;
-    if (is_lost && pulse.usual_peak > sure_peak) return Verdict::kIsMissing;
+    const bool is_hidden = pulse.peak < kLeastAboveRest * pulse.rest_peak;
+    is_lost_ = is_hidden && pulse.usual_peak > sure_peak;
+    if (is_lost_) return Verdict::kIsMissing;
     float raise = pulse.due_peak / (pulse.peak + pulse.rest_peak);
-    if (is_lost) raise = std::min(raise, sure_peak / pulse.usual_peak);
+    if (is_hidden) raise = std::min(raise, sure_peak / pulse.usual_peak);
     gain_ = std::min(pulse.gain * std::max(raise, kLeastRaise), most_);
     return Verdict::kDoesNot;
   }
@@ -62,6 +66,7 @@ class Approach {
   float gain_ = 1;
   float most_ = 1;
   bool has_arrived_ = true;
+  bool is_lost_ = false;
 };
 
 }  // namespace qelora::shaker
