@@ -134,6 +134,7 @@ void CDevhubDlg::ConnectViews() {
     if (node->interface)
       connect(node->interface.get(), &vinto::device_vintoAU::Written, this, &CDevhubDlg::ShowFailure);
     if (node->sensor) connect(node->sensor.get(), &vinto::device::Refused, this, &CDevhubDlg::ShowFailure);
+    if (node->kind == Kind::kInput) RestoreSupply(*node);
   });
 }
 
@@ -184,11 +185,13 @@ void CDevhubDlg::ShowProperties() {
   const std::shared_ptr<object> node = SelectedObject();
   if (!node || is_editing_) return;
   StopIdentifyingModuleOf(*node);
+  const std::vector<formats::DeviceConfig> confirmed = known_modules_;
   if (node->kind == Kind::kInput) RememberModuleOf(*node);
   crawler_.set_enabled(false);
   is_editing_ = true;
   const bool is_confirmed = CPropertiesDlg(*node, this).exec() == QDialog::Accepted;
   is_editing_ = false;
+  if (!is_confirmed) known_modules_ = confirmed;
   if (std::exchange(save_is_waiting_, false)) SaveDevicesConfig();
   if (is_confirmed) {
     if (node->kind == Kind::kInput) RememberModuleOf(*node);  // Its sensor supply may have changed.
@@ -241,6 +244,15 @@ void CDevhubDlg::RememberModuleOf(const object& input) {
   known_modules_.push_back(std::move(*module));
 }
 
+void CDevhubDlg::RestoreSupply(const object& input) {
+  // The server gives a module that comes back what the file says.
+  const converter::PendingEdits::Input place = input.channel->input();
+  const formats::DeviceConfig* const module = formats::FindDevice(known_modules_, place.type, place.serial);
+  if (!module) return;
+  const int mode = supply_mode(*module, place.physical);
+  if (mode != input.channel->icp()) input.channel->set_icp(mode);
+}
+
 void CDevhubDlg::RefreshRows(const object& node) {
   for (NodeRows* rows : views_) rows->Refresh(node);
 }
@@ -275,6 +287,7 @@ QString CDevhubDlg::TrySave() {
   const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
   save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.edits(), known_modules_);
   if (save_has_failed_) return SaveFailureText(path);
+  known_modules_.clear();
   change_is_pending_ = crawler_.edits().HasUnsaved();  // Of a module that is away.
   return {};
 }

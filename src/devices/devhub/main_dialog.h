@@ -44,6 +44,8 @@ class CDevhubDlg : public QDialog {
   /// Before a change that the end of the identification would undo.
   void StopIdentifyingModuleOf(const object& node);
   void RememberModuleOf(const object& input);
+  /// For an input that is back before its module's edits were saved.
+  void RestoreSupply(const object& input);
   void RefreshRows(const object& node);
   void RefreshModel();
 
@@ -66,7 +68,7 @@ class CDevhubDlg : public QDialog {
   bool autosave_ = true;
   bool change_is_pending_ = false;  ///< Until it is stored.
   bool save_has_failed_ = false;
-  /// What the modules with edited inputs were like: one may be away by the time of its first save.
+  /// What the modules with edited inputs were like, until that is saved: one may be away by then, or have been.
   std::vector<formats::DeviceConfig> known_modules_;
   QTimer autosave_timer_;
   /// The properties dialog is open, and its edits may yet be cancelled: a save waits until it closes.

@@ -85,6 +85,12 @@ std::optional<formats::DeviceConfig> describe_module(const object& node, std::sp
   return device;
 }
 
+int supply_mode(const formats::DeviceConfig& module, int input) {
+  const formats::ChannelConfig* const channel = module.FindChannel(input);
+  if (!converter::HasInput(module.settings.HCPChannel, input)) return 0;
+  return channel && channel->Preamplifier == kSuppliedInput ? 1 : 2;
+}
+
 namespace {
 
 /// A module that is away, with its input as the user has described it. Empty when the list does not have it.
@@ -116,6 +122,9 @@ bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& 
       saved.push_back(child->channel->input());
       absent.erase(saved.back());
     }
+  }
+  for (const formats::DeviceConfig& module : known) {
+    if (!formats::FindDevice(devices, module.type, module.serial)) devices.push_back(module);
   }
   for (const auto& [input, description] : absent) {
     auto device = DescribeAbsent(input, description, known);

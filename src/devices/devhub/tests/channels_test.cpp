@@ -298,6 +298,22 @@ TEST(Saving, AConfirmedEditOutlastsARefreshAndAReplug) {
   hub.Give("save");
   EXPECT_EQ(InDevicesFile("//Device[@serial=4242]//Sense"), "1.99999995e-05");
   EXPECT_EQ(InDevicesFile(kSupply), "2");
+
+  const auto switch_supply_and_unplug = [&] {
+    hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) { Click(Control(dialog, "icp")); });
+    rig.Rewrite({{.serial = 15, .inputs = {Dc(0)}}});
+    ASSERT_TRUE(hub.WaitForRows({"SIMULATED ADC № 15", " Sig_1_1"}));
+  };
+  switch_supply_and_unplug();
+  rig.Rewrite({module});
+  ASSERT_TRUE(hub.WaitForRows({kModuleRow, " Sig_1_1"}));
+  EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).icp_mask == 0; })) << "it came back before the save";
+  switch_supply_and_unplug();
+  hub.Give("save");
+  EXPECT_EQ(InDevicesFile(kSupply), "2") << "nothing else was changed, and it is away";
+  rig.Rewrite({module});
+  ASSERT_TRUE(hub.WaitForRows({kModuleRow, " Sig_1_1"}));
+  EXPECT_EQ(+BlockOf(15).icp_mask, 1u);
 }
 
 }  // namespace
