@@ -3,13 +3,10 @@
 #include <algorithm>
 #include <limits>
 
-#include "server/shared/ring_layout.h"
-
 namespace qelora::netfetch {
 namespace {
 
 constexpr std::int64_t kLongestBacklog = server::kRingSizes[0];
-constexpr std::int64_t kLongestWrite = server::kRingSizes[0] / 2;
 
 }  // namespace
 
@@ -24,8 +21,8 @@ bool Backlog::Add(std::int64_t end, std::span<const float> samples) {
   return too_old == 0;
 }
 
-std::int64_t Backlog::Take(std::vector<float>& block) {
-  const auto end = samples_.begin() + std::min(std::ssize(samples_), kLongestWrite);
+std::int64_t Backlog::Take(std::vector<float>& block, std::int64_t most) {
+  const auto end = samples_.begin() + std::min(std::ssize(samples_), most);
   block.assign(samples_.begin(), end);
   samples_.erase(samples_.begin(), end);
   return first_ += std::ssize(block);

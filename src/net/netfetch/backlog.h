@@ -4,6 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "server/shared/ring_layout.h"
+
 namespace qelora::netfetch {
 
 /// The samples of one channel that wait for the server, joined into one run: the server takes one block of a channel
@@ -18,8 +20,11 @@ class Backlog {
   std::int64_t Size() const { return std::ssize(samples_); }
   void Clear() { samples_.clear(); }
 
-  /// Moves as many of the oldest samples into `block` as one write may have, and returns where they end.
-  std::int64_t Take(std::vector<float>& block);
+  /// The most that one write may have.
+  static constexpr std::int64_t kLongestWrite = server::kRingSizes[0] / 2;
+
+  /// Moves the oldest samples into `block`, and returns where they end.
+  std::int64_t Take(std::vector<float>& block, std::int64_t most = kLongestWrite);
 
  private:
   std::vector<float> samples_;

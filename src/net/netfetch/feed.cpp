@@ -22,7 +22,7 @@ constexpr double kLeastStepBackS = 2;
 /// A broken line takes away no channel that is soon back.
 constexpr std::chrono::minutes kLongestReturn{1};
 
-/// A backlog is full at a second of samples, within these. With one more block it still goes in one write.
+/// A backlog is full at a second of samples, within these.
 constexpr double kLeastFullBacklog = 25'000;
 constexpr double kMostFullBacklog = server::kRingSizes[0] / 2 - net::kMostSamples;
 
@@ -44,11 +44,11 @@ FedChannel::Facts FedChannel::GetFacts() const {
   return facts_;
 }
 
-std::optional<double> FedChannel::Take(std::vector<float>& block) {
+std::optional<double> FedChannel::Take(std::vector<float>& block, std::int64_t most) {
   const std::lock_guard lock(mutex_);
   if (backlog_.IsEmpty()) return std::nullopt;
   drained_.notify_one();
-  return dataport::TimeOfSample(backlog_.Take(block), facts_.description.rate_hz);
+  return dataport::TimeOfSample(backlog_.Take(block, most), facts_.description.rate_hz);
 }
 
 bool FedChannel::HasBacklog() const {

@@ -28,7 +28,7 @@ class FedChannel {
   Facts GetFacts() const;
 
   /// Takes waiting samples, and returns the time at which they end; empty when none wait.
-  std::optional<double> Take(std::vector<float>& block);
+  std::optional<double> Take(std::vector<float>& block, std::int64_t most = Backlog::kLongestWrite);
   bool HasBacklog() const;
   /// Of the latest write.
   void SetWriteCode(int code) { write_code_ = code; }

@@ -12,6 +12,10 @@ using dataport::Code;
 
 constexpr std::chrono::milliseconds kLongestHandOver{500};
 
+/// A backlog takes so long to fill a ring, or readers would find it written over. Live samples take a second at least.
+constexpr double kShortestLapS = 0.4;
+constexpr double kLongestPauseS = 0.1;
+
 ChannelKind KindOf(const FedChannel::Facts& facts) {
   if (facts.is_cut_off) return ChannelKind::kGone;
   if (!facts.status) return ChannelKind::kVirtual;
@@ -120,8 +124,12 @@ void VirtualChannels::Write() {
   for (int number = 0; number < std::ssize(entries_); ++number) {
     Entry& entry = entries_[number];
     if (!entry.shown || !entry.channel->HasBacklog() || !IsTaken(number)) continue;
-    const std::optional<double> end_s = entry.channel->Take(block_);
+    const auto now = std::chrono::steady_clock::now();
+    const double pause_s = std::min(std::chrono::duration<double>(now - entry.written_at).count(), kLongestPauseS);
+    const auto most = static_cast<std::int64_t>(pause_s / kShortestLapS * server::kRingSizes[0]);
+    const std::optional<double> end_s = entry.channel->Take(block_, most);
     if (!end_s) continue;
+    entry.written_at = now;
     const int code = port_.PutData(number, *end_s, block_);
     has_holes_ |= code == dataport::WriteCode::kNoSuchChannel;
     entry.channel->SetWriteCode(code);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDeadlineTimer>
+#include <chrono>
 #include <optional>
 #include <vector>
 
@@ -32,6 +33,7 @@ class VirtualChannels {
     std::shared_ptr<FedChannel> channel;
     std::optional<FedChannel::Facts> shown = {};
     double written_s = 0;
+    std::chrono::steady_clock::time_point written_at = {};
     /// After that the server is not expected to take the last block any more.
     QDeadlineTimer hand_over = {};
   };

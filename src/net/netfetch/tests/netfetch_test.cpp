@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <QElapsedTimer>
 
 #include "net/netfetch/backlog.h"
 #include "net/netfetch/sender_table.h"
@@ -104,6 +105,20 @@ TEST(Publisher, AChannelKeepsItsRingWhenItsSenderDescribesAnotherBeforeIt) {
   feed->Put({1, 1.2, {}, std::vector<float>{3}}, 1);
   EXPECT_EQ(client.WaitForChannel("new"), 0);
   EXPECT_THAT(client.ReadAt(1, 2.4, 3), ElementsAre(1, 2, 3));
+}
+
+TEST(Publisher, ReadersHaveTimeToFollowABacklog) {
+  test::Client client;
+  const auto feed = std::make_shared<Feed>();
+  Publisher publisher(0, [&] { return std::vector{feed}; });
+  feed->Describe({{.name = "fast", .unit = "g", .group = "", .rate_hz = 200'000}}, {});
+  publisher.RebuildVirtualChannels();
+  const int channel = client.WaitForChannel("fast");
+  QElapsedTimer timer;
+  timer.start();
+  feed->Put({0, 1, {}, std::vector<float>(200'000)}, 0);
+  client.WaitUntil(channel, 1);
+  EXPECT_GT(timer.elapsed(), 200);
 }
 
 TEST(Publisher, WhatWaitsWhenTimeZeroMovesIsNotWritten) {
