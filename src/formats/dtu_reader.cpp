@@ -267,7 +267,7 @@ class TableRowReader {
       : table_(table),
         with_dates_(with_dates),
         takes_marks_(variant == TableVariant::kDtu),
-        zeros_left_(kZerosPerByte * file_size) {}
+        blanks_left_(kBlanksPerByte * file_size) {}
 
   void Read(std::string_view line) {
     if (line.find_first_not_of(" \t\r") == std::string_view::npos) return;
@@ -289,7 +289,8 @@ class TableRowReader {
           line.remove_prefix(std::min(line.find('\t'), line.size()));
         } else {
           table_.has_nan_texts |= found && std::isnan(found->value) && !IsDecimalDigit(word.back());
-          Store(column++, found.value_or(CellValue()).value);
+          Store(column, found ? found->value : Missing(column));
+          ++column;
         }
       } else if (!line.empty()) {
         line.remove_prefix(1);
@@ -301,7 +302,7 @@ class TableRowReader {
 
  private:
   static constexpr double kMillisecondInDays = 1.157e-8;
-  static constexpr std::size_t kZerosPerByte = 16;
+  static constexpr std::size_t kBlanksPerByte = 16;
 
   static bool HasNumber(std::string_view line) {
     if (IsDecimalDigit(line.front())) return true;
@@ -329,15 +330,20 @@ class TableRowReader {
     table_.dates.push_back(date);
   }
 
+  /// What a cell without a number stands for: X has no gaps.
+  double Missing(std::size_t column) const {
+    return column == 0 && !with_dates_ ? 0 : std::numeric_limits<double>::quiet_NaN();
+  }
+
   /// Empty cells end a column, unless a value follows: that stays in its row.
   void Store(std::size_t column, double value) {
     if (column >= table_.columns.size()) table_.columns.resize(column + 1);
     std::vector<float>& values = table_.columns[column].values;
     if (const std::size_t gap = row_ - values.size(); gap > 0) {
       table_.is_whole = false;
-      if (gap > zeros_left_) return;
-      zeros_left_ -= gap;
-      values.resize(row_);
+      if (gap > blanks_left_) return;
+      blanks_left_ -= gap;
+      values.resize(row_, static_cast<float>(Missing(column)));
     }
     values.push_back(static_cast<float>(value));
     if (column > 0 || with_dates_) return;
@@ -349,7 +355,7 @@ class TableRowReader {
   const bool with_dates_;
   const bool takes_marks_;
   std::size_t row_ = 0;
-  std::size_t zeros_left_;
+  std::size_t blanks_left_;
 };
 
 }  // namespace

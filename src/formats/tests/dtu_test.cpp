@@ -54,18 +54,25 @@ Columns ValuesOf(const DtuTable& table) {
 }
 
 TEST(DtuReader, RowsAreReadAsTheyWereMeant) {
+  constexpr float kNone = -1;  // Stands for NaN, which equals nothing.
   const std::pair<QByteArray, Columns> cases[] = {
       {"1 2\n  3   4", {{1, 3}, {2, 4}}},
       {"1e-05\t2,5e+001\r\n", {{1e-5f}, {25}}},
-      {"x\ty\n-inf\t1\n2\tInfo\n", {{-HUGE_VALF, 2}, {1, 0}}},
+      {"x\ty\n-inf\t1\n2\tInfo\n", {{-HUGE_VALF, 2}, {1, kNone}}},
       {"7\n8\n\n", {{7, 8}}},
-      {"1 \t 2\t\r\r\n3\t x\t\r\r\n", {{1, 3}, {2, 0}}},
+      {"1 \t 2\t\r\r\n3\t x\t\r\r\n", {{1, 3}, {2, kNone}}},
       {"1\t2\t3\n\t\t6\n", {{1}, {2}, {3, 6}}},
-      {"1\t2\n3\n5\t6\n", {{1, 3, 5}, {2, 0, 6}}},
+      {"1\t2\n3\n5\t6\n", {{1, 3, 5}, {2, kNone, 6}}},
       {"1" + QByteArray(3000, ' ') + "2\n", {{1}, {2}}},
       {"12:30\t0,5\t\t 2\n", {{0.5}, {}, {2}}},
   };
-  for (const auto& [text, columns] : cases) EXPECT_EQ(ValuesOf(ParseDtu(text)), columns) << text.left(30).toStdString();
+  for (const auto& [text, columns] : cases) {
+    Columns read = ValuesOf(ParseDtu(text));
+    for (std::vector<float>& values : read)
+      std::ranges::replace_if(
+          values, [](float v) { return std::isnan(v); }, kNone);
+    EXPECT_EQ(read, columns) << text.left(30).toStdString();
+  }
   EXPECT_THAT(ParseDtu("0\t-3,40282e+038\tnan\t1e99").columns,
               ElementsAre(testing::_, testing::Field(&DtuColumn::values, ElementsAre(testing::IsNan())),
                           testing::Field(&DtuColumn::values, ElementsAre(testing::IsNan())),
