@@ -144,7 +144,7 @@ bool ShowTextNote(const QByteArray& bytes) {
   return notes.findChild<QPlainTextEdit*>("note")->toPlainText().contains("запись");
 }
 
-const writer::Settings kWriterSettings{.duration = "7", .ignored_channels = {"Вход 1", "Вход 2"}};
+const writer::Settings kWriterSettings{.duration = "7", .ignored_channels = {{"Вход 1"}, {"Вход 2", 7}}};
 
 QByteArray WriterFile() {
   const QString path = ScratchPath("sample");

@@ -93,11 +93,11 @@ std::vector<bool> CWriterDlg::CarryTicksOver(const std::vector<Channel>& channel
   for (const Channel& channel : listed_) {
     const bool is_on = list_->IsTicked(channel.index);
     ticks_.push_back({channel.ref, is_on});
-    if (is_on) loaded_.ignored_channels.removeAll(channel.name);
+    if (is_on) std::erase_if(loaded_.ignored_channels, [&](const auto& ignored) { return ignored.Means(channel); });
   }
   std::vector<bool> ticks;
   for (const Channel& channel : channels) {
-    ticks.push_back(!channel.from_program && !loaded_.ignored_channels.contains(channel.name));
+    ticks.push_back(!channel.from_program && !loaded_.Ignores(channel));
   }
   const auto ref_of = [&](int place) { return channels[place].ref; };
   const std::vector<dataport::Departure> departures = port().Departures();

@@ -1,5 +1,6 @@
 // The settings file, the launcher panel and the unit host.
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "recording/writer/main_dialog.h"
@@ -48,8 +49,8 @@ bool CWriterDlg::SaveParameters() {
 
 void CWriterDlg::LoadSettingsFile() {
   if (start_mode() != frame::StartMode::kPanel) loaded_ = LoadSettings(SettingsPath());
-  for (int row = 0; row < list_->rowCount(); ++row) {
-    if (loaded_.ignored_channels.contains(list_->Name(row))) list_->SetTicked(row, false);
+  for (const Channel& channel : listed_) {
+    if (loaded_.Ignores(channel)) list_->SetTicked(channel.index, false);
   }
   ShowTimes(loaded_);
 }
@@ -59,7 +60,13 @@ Settings CWriterDlg::CollectSettings() const {
   settings.duration = duration_->Number();
   settings.preamble = preamble_->Number();
   settings.continuous = continuous_->isChecked();
-  settings.ignored_channels = list_->ClearedNames();
+  settings.ignored_channels.clear();
+  const std::vector<Channel> chosen = ChosenChannels();
+  for (const Channel& channel : listed_) {
+    if (channel.name.isEmpty() || list_->IsTicked(channel.index)) continue;
+    const bool is_name_chosen = std::ranges::find(chosen, channel.name, &Channel::name) != chosen.end();
+    settings.ignored_channels.push_back({channel.name, is_name_chosen ? std::optional(channel.ref.id) : std::nullopt});
+  }
   return settings;
 }
 
@@ -77,11 +84,10 @@ void CWriterDlg::ApplyPanelBlock(const QByteArray& block) {
   const std::optional<Settings> settings = FromPanelBlock(block, CollectSettings());
   if (!settings) return;
   // Rows that share a name may differ, and stay so unless the names have changed.
-  if (settings->ignored_channels != list_->ClearedNames()) {
+  if (!std::ranges::equal(settings->ignored_channels, CollectSettings().ignored_channels, {}, &IgnoredChannel::name,
+                          &IgnoredChannel::name)) {
     loaded_.ignored_channels = settings->ignored_channels;
-    for (int row = 0; row < list_->rowCount(); ++row) {
-      list_->SetTicked(row, !settings->ignored_channels.contains(list_->Name(row)));
-    }
+    for (const Channel& channel : listed_) list_->SetTicked(channel.index, !loaded_.Ignores(channel));
   }
   ShowTimes(*settings);  // The channels limit the preamble.
 }

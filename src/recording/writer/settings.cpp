@@ -18,12 +18,17 @@ constexpr char kStartRecording[] = "StartRecording";
 constexpr char kStartVoice[] = "StartVoice";
 constexpr char kContinuously[] = "Continuously";
 constexpr char kIgnoredChannels[] = "IgnoredChannels";
+constexpr char kId[] = "id";
 
 std::int64_t IntegerOf(const pugi::xml_node& node) {
   return platform::LeadingInteger(QString(node.child_value())).value_or(0);
 }
 
 }  // namespace
+
+bool Settings::Ignores(const Channel& channel) const {
+  return std::ranges::any_of(ignored_channels, [&](const IgnoredChannel& ignored) { return ignored.Means(channel); });
+}
 
 Settings LoadSettings(const QString& path) {
   const std::optional<QByteArray> bytes = platform::ReadWholeFile(path);
@@ -35,7 +40,10 @@ Settings LoadSettings(const QString& path) {
                     .start_recording = IntegerOf(root.child(kStartRecording)) == 1,
                     .start_voice = IntegerOf(root.child(kStartVoice)) == 1,
                     .continuous = IntegerOf(root.child(kContinuously)) != 0};
-  for (const pugi::xml_node& name : root.child(kIgnoredChannels)) settings.ignored_channels << name.child_value();
+  for (const pugi::xml_node& node : root.child(kIgnoredChannels)) {
+    const pugi::xml_attribute id = node.attribute(kId);
+    settings.ignored_channels.push_back({node.child_value(), id ? std::optional(id.as_int()) : std::nullopt});
+  }
   return settings;
 }
 
@@ -50,9 +58,11 @@ bool SaveSettings(const QString& path, const Settings& settings) {
   root.append_child(kStartRecording).text() = int{settings.start_recording};
   root.append_child(kStartVoice).text() = int{settings.start_voice};
   root.append_child(kContinuously).text() = int{settings.continuous};
-  pugi::xml_node ignored = root.append_child(kIgnoredChannels);
-  for (const QString& name : settings.ignored_channels) {
-    ignored.append_child("IgnoredChannel").text() = name.toUtf8().constData();
+  pugi::xml_node list = root.append_child(kIgnoredChannels);
+  for (const IgnoredChannel& ignored : settings.ignored_channels) {
+    pugi::xml_node node = list.append_child("IgnoredChannel");
+    node.text() = ignored.name.toUtf8().constData();
+    if (ignored.id) node.append_attribute(kId) = *ignored.id;
   }
   std::ostringstream text;
   document.save(text);
@@ -69,7 +79,9 @@ std::int32_t WholeSecondsOf(const QString& text) {
 
 QByteArray ToPanelBlock(const Settings& settings) {
   QByteArray names;
-  for (const QString& name : settings.ignored_channels) names.append(platform::BytesOf(name + QChar::Null));
+  for (const IgnoredChannel& ignored : settings.ignored_channels) {
+    names.append(platform::BytesOf(ignored.name + QChar::Null));
+  }
   const PanelHeader header{.header = {},
                            .continuous = settings.continuous,
                            .duration_s = WholeSecondsOf(settings.duration),
@@ -90,7 +102,10 @@ std::optional<Settings> FromPanelBlock(const QByteArray& block, Settings setting
   const qsizetype bytes = std::max(header.names_bytes, 0);
   if (offset < qsizetype{sizeof(PanelHeader)} || offset + bytes > block.size()) return std::nullopt;
   const auto names = platform::VectorFromBytes<QChar>(block.mid(offset, bytes));
-  settings.ignored_channels = QString(names.data(), std::ssize(names)).split(QChar::Null, Qt::SkipEmptyParts);
+  settings.ignored_channels.clear();
+  for (const QString& name : QString(names.data(), std::ssize(names)).split(QChar::Null, Qt::SkipEmptyParts)) {
+    settings.ignored_channels.push_back({name});
+  }
   return settings;
 }
 

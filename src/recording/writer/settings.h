@@ -4,13 +4,23 @@
 
 #include <QByteArray>
 #include <QString>
-#include <QStringList>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "frame/program_info.h"
+#include "recording/writer/order.h"
 
 namespace qelora::writer {
+
+/// A channel that is not recorded.
+struct IgnoredChannel {
+  QString name;
+  std::optional<std::int32_t> id = {};  ///< Where another channel of that name is recorded.
+
+  bool Means(const Channel& channel) const { return name == channel.name && (!id || id == channel.ref.id); }
+  bool operator==(const IgnoredChannel&) const = default;
+};
 
 /// What writer.cfg holds. The times are the texts of their edits.
 struct Settings {
@@ -19,7 +29,9 @@ struct Settings {
   bool start_recording = false;
   bool start_voice = false;
   bool continuous = false;
-  QStringList ignored_channels = {};
+  std::vector<IgnoredChannel> ignored_channels = {};
+
+  bool Ignores(const Channel& channel) const;
 
   bool operator==(const Settings&) const = default;
 };

@@ -247,6 +247,26 @@ TEST_F(Window, TicksStayWithTheirChannelsWhenTheListChanges) {
   EXPECT_EQ(list.ClearedNames(), (QStringList{cleared, "late"})) << "as when the program last ended";
 }
 
+TEST_F(Window, OfChannelsThatShareANameOnlyTheClearedOnesStaySoWithTheNextStart) {
+  const test::Publisher copy(client_.Commentary(0), 100);
+  ASSERT_TRUE(WaitFor([&] { return client_.QuanChan() == 3; }));
+  const auto cleared = [&] {
+    auto& list = Control<activex::TickList>("channels");
+    return std::vector{!list.IsTicked(0), !list.IsTicked(1), !list.IsTicked(2)};
+  };
+  Open("<Duration>10</Duration>");
+  EXPECT_EQ(cleared(), (std::vector{false, false, true}));
+  dialog_.reset();
+  dialog_.emplace();
+  EXPECT_EQ(cleared(), (std::vector{false, false, true}));
+
+  Control<activex::TickList>("channels").SetTicked(0, false);
+  Control<activex::TickList>("channels").SetTicked(2, true);
+  dialog_.reset();
+  dialog_.emplace();
+  EXPECT_EQ(cleared(), (std::vector{true, false, true})) << "a program's is not ticked at first";
+}
+
 TEST_F(Window, ATwinThatComesBeforeItsChannelLeavesDoesNotGetItsTick) {
   auto chosen = std::make_unique<test::Publisher>("chosen", 100);
   chosen->SetID(0, 77);

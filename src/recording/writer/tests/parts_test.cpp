@@ -72,7 +72,7 @@ TEST(SampleWriter, GivesBackTheMemoryThatASlowDiskTook) {
 TEST(SettingsFile, IsPlainXmlAndFlagsCountOnlyAsOne) {
   const QString path = ConfigPath("writer.cfg");
   EXPECT_EQ(LoadSettings(path), Settings());
-  const Settings settings{"60", "2", true, false, true, {"Ось <X> & Y", "b"}};
+  const Settings settings{"60", "2", true, false, true, {{"Ось <X> & Y"}, {"b", -5}}};
   ASSERT_TRUE(SaveSettings(path, settings));
   EXPECT_EQ(LoadSettings(path), settings);
   EXPECT_EQ(test::RunPython("import sys, xml.etree.ElementTree as x\n"
@@ -89,15 +89,15 @@ TEST(SettingsFile, IsPlainXmlAndFlagsCountOnlyAsOne) {
 }
 
 TEST(PanelBlock, NamesOutsideTheBlockAreRefused) {
-  const Settings present{.ignored_channels = {"kept"}};
-  const auto names_at = [&](std::int32_t offset, std::int32_t bytes) -> std::optional<QStringList> {
+  const Settings present{.ignored_channels = {{"kept"}}};
+  const auto names_at = [&](std::int32_t offset, std::int32_t bytes) -> std::optional<std::vector<IgnoredChannel>> {
     const PanelHeader header{.header = {}, .names_offset = offset, .names_bytes = bytes};
     const auto settings = FromPanelBlock(frame::ToBytes(header) + QByteArray("a\0\0\0b\0", 6), present);
     return settings ? std::optional(settings->ignored_channels) : std::nullopt;
   };
-  EXPECT_EQ(names_at(324, 6), (QStringList{"a", "b"}));
-  EXPECT_EQ(names_at(0, 6), QStringList{"kept"});
-  EXPECT_EQ(names_at(324, -2), QStringList());
+  EXPECT_EQ(names_at(324, 6), (std::vector<IgnoredChannel>{{"a"}, {"b"}}));
+  EXPECT_EQ(names_at(0, 6), std::vector<IgnoredChannel>{{"kept"}});
+  EXPECT_EQ(names_at(324, -2), std::vector<IgnoredChannel>());
   for (const auto& [offset, bytes] : {std::pair{324, 8}, {8, 2}, {INT32_MAX, INT32_MAX}}) {
     EXPECT_EQ(names_at(offset, bytes), std::nullopt) << offset;
   }

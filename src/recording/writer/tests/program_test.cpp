@@ -371,7 +371,7 @@ TEST(Writer, ExchangesSettingsWithThePanelAndSavesThemAtTheEnd) {
   writer.Signal(SIGTERM);
   EXPECT_EQ(writer.WaitForExit(), 0);
   EXPECT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW));
-  const Settings saved{.duration = "30", .preamble = "5", .continuous = true, .ignored_channels = {first}};
+  const Settings saved{.duration = "30", .preamble = "5", .continuous = true, .ignored_channels = {{first}}};
   EXPECT_EQ(LoadSettings(ConfigPath("writer.cfg")), saved);
 
   Process from_panel("writer", {"-qx"});
