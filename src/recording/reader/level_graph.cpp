@@ -12,13 +12,15 @@ constexpr activex::OleColor kDarkRed = 128;
 constexpr int kSteps = 1;
 constexpr int kAlternatingSign = 1;
 constexpr int kFewestDecimals = 2;
-constexpr double kReadShare = 0.001;  ///< Of the largest level: what the read-outs must tell apart.
-constexpr double kMargin = 0.2;       ///< Above and below the curves, as a part of their swing.
+constexpr double kReadShare = 0.001;     ///< Of the largest level: what the read-outs must tell apart.
+constexpr double kSmallestSpan = 1e-12;  ///< A unit such as m/s or Pa may be large.
+constexpr double kMargin = 0.2;          ///< Above and below the curves, as a part of their swing.
 
 }  // namespace
 
 LevelGraph::LevelGraph(QWidget* parent) : CGridCtrl(parent) {
   SetNumber(2);
+  SetUporDelta(kSmallestSpan);
   FormatX("Время %5.0f сек");
   for (int curve = 0; curve < 2; ++curve) {
     SetInd(curve);

@@ -27,7 +27,7 @@ constexpr char kRamps[] = R"(
 ramp = np.arange(10000, dtype='<f4')
 ramp[5000:5100] = np.nan
 channel(1, 'ramp\nFRQ 100\nFORMAT f2', ramp)
-channel(2, 'counts\nFRQ 10\nABSVOLT 0.001', np.tile(np.array([-1, 4], '<i2'), 500))
+channel(2, 'counts\nFRQ 10\nABSVOLT 0.000001', np.tile(np.array([-1, 4], '<i2'), 500))
 )";
 
 class ReaderDialog : public testing::Test {
@@ -161,11 +161,11 @@ TEST_F(ReaderDialog, TheGraphFitsTheChosenChannelAndAClickInItSeeks) {
   EXPECT_NEAR(graph.Mathdy(), 1.4 * 9999, 0.01);
   test::Choose(Get<QComboBox>("channel"), 1);
   ASSERT_TRUE(WaitFor([&] { return graph.Mathdy() < 100; }));
-  EXPECT_NEAR(graph.Mathly(), -0.002, 1e-8);
-  EXPECT_NEAR(graph.Mathdy(), 0.007, 1e-8);
+  EXPECT_NEAR(graph.Mathly(), -2e-6, 1e-11);
+  EXPECT_NEAR(graph.Mathdy(), 7e-6, 1e-11);
   QTest::keyClick(&graph, Qt::Key_T);
   const QString read = QGuiApplication::clipboard()->text();
-  EXPECT_TRUE(read.contains("Макс 0.00400") && read.contains("Мин -0.00100")) << read.toStdString();
+  EXPECT_TRUE(read.contains("Макс 0.00000400") && read.contains("Мин -0.00000100")) << read.toStdString();
   EXPECT_EQ(panel.Get<ReaderSettings>().graph_channel, 1);
 
   QTest::mousePress(&graph, Qt::LeftButton);
