@@ -59,6 +59,12 @@ struct PwmState {
   float regulator[16];
 };
 
+/// A stretch of the ADC's words, by their number since its start.
+struct LostWords {
+  std::uint64_t begin;
+  std::uint64_t end;
+};
+
 /// A module's state: its constants, its settings and the live positions of its rings.
 ///
 /// The rates and gains are results: a caller writes the codes, and the library derives the rest. The block is packed to
@@ -182,7 +188,8 @@ struct DeviceInfoBlock {
   PwmState pwm;
   Abilities abilities;
   std::uint64_t adc_words;  ///< For drivers: what the ADC ring has taken since its start, zeros for lost blocks too.
-  std::uint8_t reserved_1664[384];
+  LostWords adc_lost[16];   ///< Likewise: where the latest of those zeros are, the last ones at the end.
+  std::uint8_t reserved_1920[128];
 };
 
 #pragma pack(pop)

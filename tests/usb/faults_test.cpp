@@ -77,6 +77,23 @@ TEST(LostBlocks, NeverExchangeTheChannelsOfAFamilyThatGoesOn) {
   EXPECT_THAT(seen, Each(FloatNear(1000, 0.5)));
 }
 
+TEST(LostBlocks, AreMissingInEachChannelAndAllElseIsInItsPlace) {
+  constexpr int kLostBlocks = 7;
+  constexpr int kBlockWords = 252;
+  RigModule tezo{.type = 14};
+  for (int input = 1; input <= 5; ++input) tezo.inputs << Dc(input);
+  const Rig rig(OnUsb(tezo, QString(R"("lose": {"after": 10, "count": %1})").arg(kLostBlocks)));
+  Client client;
+  client.WaitSeconds(4, 0.5);
+  for (int input = 0; input < 5; ++input) {
+    std::vector<float> samples(5'000);
+    client.GetSamples(input, 0, std::ssize(samples), samples);
+    const std::ptrdiff_t missing = std::erase_if(samples, [](float sample) { return std::isnan(sample); });
+    EXPECT_NEAR(missing, kLostBlocks * kBlockWords / 5, 2) << input;
+    EXPECT_THAT(samples, Each(FloatNear(1000.0f * static_cast<float>(input + 1), 0.5))) << input;
+  }
+}
+
 constexpr int kFamilies[] = {9, 10, 12, 14, 15, 16, 17, 18};
 
 /// One module of each family with a long file on its card, half of them at full speed. The first input of the n-th has

@@ -23,6 +23,11 @@ std::size_t ReadRing(std::span<const std::int16_t> ring, std::size_t position, s
                    [&](auto piece, std::size_t done) { std::ranges::copy(piece, words.begin() + done); });
 }
 
+void RingWriter::Describe(qxadc::DeviceInfoBlock& block) const {
+  block.adc_words = words_;
+  std::ranges::copy(lost_words_, block.adc_lost);
+}
+
 bool RingWriter::IsOfEarlierRun(std::uint64_t number, std::uint64_t due) {
   if (has_begun_ || number <= due || old_blocks_ == rule_.most_old_blocks) return false;
   // Two in a row tell of the blocks that were lost before them.
@@ -43,6 +48,8 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
     if (lost <= rule_.most_filled) {
       position = VisitRing(ring, position, lost * words.size() % ring.size(),
                            [](auto piece, std::size_t) { std::ranges::fill(piece, 0); });
+      std::shift_left(lost_words_.begin(), lost_words_.end(), 1);
+      lost_words_.back() = {words_, words_ + lost * words.size()};
       words_ += lost * words.size();
     } else if (rule_.survives_long_gap) {
       outcome = Outcome::kOutOfStep;

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
+
+#include "qxadc/device_info.h"
 
 /// Words on their way between a module's blocks and its rings.
 namespace qelora::drivers {
@@ -34,6 +37,8 @@ class RingWriter {
   std::uint64_t Progress() const { return expected_; }
   /// How many words the ring has taken, zeros for lost blocks too.
   std::uint64_t Words() const { return words_; }
+  /// Writes `Words` into the block, and which of them are for lost blocks.
+  void Describe(qxadc::DeviceInfoBlock& block) const;
   /// How many blocks have not come.
   std::uint64_t Lost() const { return lost_; }
 
@@ -49,6 +54,7 @@ class RingWriter {
   std::uint64_t expected_ = 0;
   std::uint64_t lost_ = 0;
   std::uint64_t words_ = 0;
+  std::array<qxadc::LostWords, std::size(qxadc::DeviceInfoBlock().adc_lost)> lost_words_{};
   std::uint64_t old_blocks_ = 0;
   std::uint64_t last_old_ = 0;
   bool has_begun_ = false;

@@ -128,7 +128,7 @@ bool Slot::KeepAdcFrame(State& state, std::uint64_t number, std::span<const std:
       state.adc_writer.Write(number, words.first(block.adc_block_words),
                              std::span(adc_ring_.As<std::int16_t>(), block.adc_ring_words), position);
   block.adc_position = static_cast<std::int32_t>(position);
-  block.adc_words = state.adc_writer.Words();
+  state.adc_writer.Describe(block);
   block.flag = static_cast<std::int64_t>(state.adc_writer.Progress());
   if (outcome != RingWriter::Outcome::kWritten) ++block.change_counter;
   return outcome == RingWriter::Outcome::kWritten;

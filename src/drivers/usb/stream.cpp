@@ -163,7 +163,7 @@ std::optional<Finish> AdcStream::Unload(DeviceInfoBlock& block, std::span<const 
     if (outcome == RingWriter::Outcome::kOutOfStep) ++block.change_counter;
   }
   block.adc_position = static_cast<std::int32_t>(position);
-  block.adc_words = writer_.Words();
+  writer_.Describe(block);
   block.flag = static_cast<std::int64_t>(writer_.Progress());
   dac_.Continue(block);
   return {};

@@ -1,4 +1,6 @@
 #include <cmath>
+#include <limits>
+#include <utility>
 
 #include "server/acqserver/devices/frame_reader.h"
 #include "server/acqserver/devices/stream.h"
@@ -31,7 +33,7 @@ class AdcStream : public Stream {
     if (frames == 0) return 0;
 
     ForEachChannel([](ChannelRings& channel, std::size_t) { channel.DecayLevel(kLiveLevelDecay); });
-    reader_.Read(frames, [this](std::span<const Sample> piece) { Take(piece); });
+    Read(block, static_cast<std::int64_t>(frames));
     return static_cast<double>(frames) / reader_.RingFrames();
   }
 
@@ -44,6 +46,24 @@ class AdcStream : public Stream {
     return reader_.Unread(module_word) > reader_.RingFrames() * reader_.FrameSamples() / 2;
   }
 
+  /// The driver has put zeros in the place of what the module has lost.
+  void Read(const qxadc::DeviceInfoBlock& block, std::int64_t frames) {
+    const auto frame_words = static_cast<std::int64_t>(reader_.FrameSamples() * sizeof(Sample) / sizeof(std::int16_t));
+    const auto frame_of = [=](std::uint64_t word) { return static_cast<std::int64_t>(word) / frame_words; };
+    std::int64_t next = frame_of(block.adc_words) -
+                        static_cast<std::int64_t>(reader_.Unread(block.adc_position) / reader_.FrameSamples());
+    const std::int64_t end = next + frames;
+    const auto read_to = [&](std::int64_t frame, bool is_missing) {
+      frame = std::clamp(frame, next, end);
+      reader_.Read(frame - std::exchange(next, frame), [&](std::span<const Sample> piece) { Take(piece, is_missing); });
+    };
+    for (const qxadc::LostWords& lost : block.adc_lost) {
+      read_to(frame_of(lost.begin), false);
+      read_to(frame_of(lost.end + frame_words - 1), true);
+    }
+    read_to(end, false);
+  }
+
   template <typename Action>
   void ForEachChannel(Action action) {
     for (std::size_t position = 0; position < channels_.size(); ++position) {
@@ -51,10 +71,16 @@ class AdcStream : public Stream {
     }
   }
 
-  void Take(std::span<const Sample> piece) {
+  void Take(std::span<const Sample> piece, bool is_missing) {
     std::array<Sample, kFramesPerPiece> counts;
+    static constexpr auto kMissing = [] {
+      std::array<float, kFramesPerPiece> missing;
+      missing.fill(std::numeric_limits<float>::quiet_NaN());
+      return missing;
+    }();
     ForEachChannel([&](ChannelRings& channel, std::size_t position) {
       channel.Prefetch();
+      if (is_missing) return channel.Append(std::span(kMissing).first(piece.size() / channels_.size()));
       const std::size_t count = dsp::Deinterleave(piece, position, channels_.size(), counts);
       channel.AppendCounts(std::span<const Sample>(counts).first(count));
     });
