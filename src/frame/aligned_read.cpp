@@ -51,8 +51,8 @@ bool IsInStep(const SampleTimes& channel, const SampleTimes& lead, int decade) {
   return channel.rate_hz == lead.rate_hz && DecadeGrid(channel, decade).IsInStepWith(DecadeGrid(lead, decade));
 }
 
-/// How many samples after its begin a pause shows at the latest, also behind a filter.
-constexpr double kPauseMargin = 3;
+/// A pause, which is longer, begins so much later at most than the told drift has it, as that goes by steps of 20 ms.
+constexpr double kPauseMarginS = 0.05;
 
 /// How many samples of its decade a channel must have on each side of a moment. A slow channel carries readings and no
 /// signal, and seconds would pass until it had as many as a filter needs.
@@ -117,6 +117,35 @@ int ReadWithLag(dataport::CDataportCtrl& port, int channel, const SampleTimes& l
   return result;
 }
 
+/// `ReadAligned` with the lag that the channel had at a moment just before the block's end.
+int ReadWithLagAt(dataport::CDataportCtrl& port, int channel, const SampleTimes& lead, int decade, double end_s,
+                  double at_s, std::span<float> samples) {
+  const double lag_s = port.ClockLag(channel, lead.clock, at_s, decade);
+  const int result = ReadWithLag(port, channel, lead, decade, end_s, lag_s, samples);
+  if (result != dataport::ReadCode::kHasNan || !(lead.rate_hz > 0)) return result;
+
+  // All clocks begin together after a pause, so what the block holds from before it has another lag. Where they have
+  // merely drifted on, nobody should see that as a leap.
+  const DecadeGrid grid(lead, decade);
+  const double end = static_cast<double>(grid.EndOfBlock(end_s));
+  for (double changed_s = port.ClockLagSince(channel, lead.clock, at_s); end - grid.PlaceAt(changed_s) < samples.size();
+       changed_s = port.ClockLagSince(channel, lead.clock, changed_s)) {
+    const std::span<float> after = samples.last(std::max<std::int64_t>(std::llround(end - grid.PlaceAt(changed_s)), 0));
+    // A faster clock has samples up to the pause that belong to earlier moments.
+    const double surplus_s = std::max(lag_s - port.ClockLag(channel, lead.clock, changed_s, decade), 0.0);
+    const auto most = static_cast<std::size_t>(WholeSamples((surplus_s + kPauseMarginS) * grid.rate_hz()));
+    const auto near = after.first(std::min(after.size(), most));
+    const auto pause = std::ranges::find_if(near, [](float x) { return std::isnan(x); });
+    if (pause == near.end()) continue;
+    std::fill(near.begin(), pause, std::numeric_limits<float>::quiet_NaN());
+    const std::span<float> before = samples.first(samples.size() - after.size());
+    const double before_end_s = end_s - static_cast<double>(after.size()) / grid.rate_hz();
+    const int earlier = ReadWithLagAt(port, channel, lead, decade, before_end_s, changed_s, before);
+    return earlier < 0 ? earlier : result;
+  }
+  return result;
+}
+
 /// The index of the first one that is listed.
 int ClockOf(std::span<const dataport::ChannelCursor> channels) {
   const auto listed = std::ranges::find_if(channels, &dataport::ChannelCursor::IsInPlace);
@@ -157,28 +186,7 @@ double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, const Sam
 
 int ReadAligned(dataport::CDataportCtrl& port, int channel, const SampleTimes& lead, int decade, double end_s,
                 std::span<float> samples) {
-  const double lag_s = port.ClockLag(channel, lead.clock, end_s, decade);
-  const int result = ReadWithLag(port, channel, lead, decade, end_s, lag_s, samples);
-  if (result != dataport::ReadCode::kHasNan || !(lead.rate_hz > 0)) return result;
-
-  // All clocks begin together after a pause, so what the block holds from before it has another lag.
-  const DecadeGrid grid(lead, decade);
-  const double changed_s = port.ClockLagChange(channel, lead.clock);
-  const double earlier_lag_s = port.ClockLag(channel, lead.clock, changed_s, decade);
-  const std::int64_t end = grid.EndOfBlock(end_s);
-  const auto later = std::llround(std::clamp<double>(end - grid.PlaceAt(changed_s), 0, samples.size()));
-  if (earlier_lag_s == lag_s || later == std::ssize(samples)) return result;
-  const std::span<float> after = samples.last(later);
-  // A faster clock has samples up to the pause that belong to earlier moments.
-  const double surplus = std::max(lag_s - earlier_lag_s, 0.0) * grid.rate_hz() + kPauseMargin;
-  const auto near = after.first(static_cast<std::size_t>(std::min<double>(surplus, after.size())));
-  const auto pause = std::ranges::find_if(near, [](float x) { return std::isnan(x); });
-  if (pause == near.end()) return result;  // A clock has merely drifted on, and nobody should see that as a leap.
-  std::fill(near.begin(), pause, std::numeric_limits<float>::quiet_NaN());
-  const double before_end_s = end_s - static_cast<double>(later) / grid.rate_hz();
-  const int earlier_result = ReadWithLag(port, channel, lead, decade, before_end_s, earlier_lag_s,
-                                         samples.first(samples.size() - after.size()));
-  return earlier_result < 0 ? earlier_result : result;
+  return ReadWithLagAt(port, channel, lead, decade, end_s, end_s, samples);
 }
 
 double LongestAligned(float rate_hz, float lead_rate_hz, int decade) {

@@ -221,7 +221,8 @@ TEST_F(Publishing, AResultGoesByTheClockOfItsSourceWhereverBothMoveInTheList) {
       ASSERT_EQ(client_.SetChanDac(0), 0) << "Its echo shifts the list.";
     }
     constexpr double kChangedS = 100;
-    state->ledger().drift_changed_s = kChangedS;
+    state->ledger().earlier_drifts[0].until_s = kChangedS;
+    state->ledger().drift_changes = 1;
     state->ledger().drifted_ms[1] = 500;
     for (const char* name : {"result", "result of that"}) {
       EXPECT_EQ(client_.ClockLag(index_of(name), 0, kChangedS + 0.1), 0.5) << name;

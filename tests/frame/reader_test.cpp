@@ -329,7 +329,7 @@ TEST(ReaderOfTwoModules, TakesSamplesOfOneMomentHoweverFarTheirClocksHaveDrifted
   EXPECT_EQ(badly_joined, 0);
 }
 
-TEST(ReaderOfTwoModules, ABlockOverAPauseHasItsMomentsInLineOnBothSides) {
+TEST(ReaderOfTwoModules, ABlockOverPausesHasItsMomentsInLineOnAllSides) {
   const QStringList pulses = {test::Gated(test::Dc(1), 0, 0.05, 0.5)};
   const test::Rig rig({{.serial = 1, .inputs = pulses, .dac_outputs = 1},
                        {.serial = 2, .inputs = pulses, .more_keys = R"("drift": -10000)"},
@@ -338,14 +338,23 @@ TEST(ReaderOfTwoModules, ABlockOverAPauseHasItsMomentsInLineOnBothSides) {
   test::Client client;
   client.WaitSeconds(0, 10);
   const double pause_s = client.CurrentTime(0);
-  ASSERT_EQ(client.SetChanDac(0), 0);
+  {
+    dataport::CDataportCtrl
+        generator;  // The modules pause when it takes the output, and again when it gives that back.
+    ASSERT_EQ(generator.ConnectDac(0), 0);
+    client.ReadNext(0, 2500);
+  }
+  const double returned_s = client.CurrentTime(0);
+  ASSERT_TRUE(WaitFor([&] { return client.QuanChan() == 4; }));
   client.ReadNext(0, 25'000);
 
-  const double end_s = std::floor(client.CurrentTime(1)) - 0.1;
+  constexpr double kBeginS = 8.8;
+  constexpr double kNearS = 0.03;  // The server tells a drift in steps of 20 ms.
+  const double end_s = std::floor(10 * client.CurrentTime(1)) / 10 - 0.1;
   for (const int decade : {0, 1}) {
     const double rate_hz = client.Frequency(0) / server::kDecadeFactors[decade];
     const auto edges_s = [&](int channel) {
-      std::vector<float> samples(static_cast<std::size_t>((end_s - pause_s + 1.2) * rate_hz));
+      std::vector<float> samples(std::lround((end_s - kBeginS) * rate_hz));
       EXPECT_EQ(ReadAligned(client, channel, 0, decade, end_s, samples), dataport::ReadCode::kHasNan);
       std::vector<double> edges;
       for (std::size_t n = 1; n < samples.size(); ++n) {
@@ -353,11 +362,15 @@ TEST(ReaderOfTwoModules, ABlockOverAPauseHasItsMomentsInLineOnBothSides) {
       }
       return edges;
     };
-    const std::vector<double> lead_s = edges_s(0);
+    std::vector<double> lead_s = edges_s(0);
+    std::erase_if(lead_s, [&](double edge_s) { return edge_s > end_s - 2 * kNearS; });
     EXPECT_LT(lead_s.front(), pause_s);
-    EXPECT_GT(lead_s.back(), pause_s);
+    EXPECT_GT(lead_s.back(), returned_s);
     for (const int channel : {1, 2, 3}) {
-      EXPECT_THAT(edges_s(channel), testing::Pointwise(testing::DoubleNear(0.03), lead_s)) << channel << ' ' << decade;
+      const std::vector<double> others_s = edges_s(channel);
+      for (const double edge_s : lead_s) {
+        EXPECT_THAT(others_s, testing::Contains(testing::DoubleNear(edge_s, kNearS))) << channel << ' ' << decade;
+      }
     }
   }
 }

@@ -30,24 +30,29 @@ constexpr double kEarlyS = 60;
 void ClockDrift::Begin(const ChannelTable& table, double now_s) {
   if (std::exchange(has_run_, false)) {
     FollowList(table);
-    changed_s_ = EndRun();
+    EndRun();
   }
-  for (Clock& clock : clocks_) clock = {.module = clock.module, .told_before_ms = clock.told_before_ms};
+  for (Clock& clock : clocks_) clock = {.module = clock.module, .earlier_ms = clock.earlier_ms};
   began_s_ = now_s;
   next_judgement_s_ = now_s + kShortestStretchS;
   FollowList(table);
 }
 
-double ClockDrift::EndRun() {
+void ClockDrift::EndRun() {
   double end_s = 0;
   std::erase_if(clocks_, [](const Clock& clock) { return !clock.rings; });
   for (Clock& clock : clocks_) {
     const double reached_s = clock.rings->Time();
-    // Where time zero has moved nothing is left of it.
-    clock.told_before_ms = reached_s > 0 ? clock.told_ms : 0;
-    end_s = std::max(end_s, reached_s + clock.told_before_ms / 1000.0);
+    if (reached_s > 0) end_s = std::max(end_s, reached_s + clock.told_ms / 1000.0);
   }
-  return end_s;
+  NoteChange(end_s);
+  if (end_s == 0) changes_ = 0;  // Time zero has moved, and nothing is left of what was before.
+}
+
+void ClockDrift::NoteChange(double until_s) {
+  const std::size_t place = changes_++ % Clock::kChanges;
+  changed_s_[place] = until_s;
+  for (Clock& clock : clocks_) clock.earlier_ms[place] = clock.told_ms;
 }
 
 void ClockDrift::FollowList(const ChannelTable& table) {
@@ -120,11 +125,11 @@ void ClockDrift::Tell(double now_s) {
   if (std::ranges::none_of(clocks_, is_off)) return;
 
   // What clients can read by now stays where it is.
-  changed_s_ = 0;
-  for (Clock& clock : clocks_) {
-    clock.told_before_ms = clock.told_ms;
-    if (clock.rings) changed_s_ = std::max(changed_s_, clock.rings->Time() + clock.told_ms / 1000.0);
+  double until_s = 0;
+  for (const Clock& clock : clocks_) {
+    if (clock.rings) until_s = std::max(until_s, clock.rings->Time() + clock.told_ms / 1000.0);
   }
+  NoteChange(until_s);
   for (const Clock& clock : clocks_) {
     if (!is_off(clock)) continue;
     const double clock_ms = drifted_ms(clock);
@@ -137,14 +142,17 @@ void ClockDrift::Tell(double now_s) {
 }
 
 void ClockDrift::Write() {
-  const auto write = [&](auto& words, int Clock::*told_ms) {
+  const auto write = [&](auto& words, auto told_ms) {
     for (std::size_t index = 0; index < clock_of_.size(); ++index) {
-      words[index] = clock_of_[index] == kNone ? 0 : clocks_[clock_of_[index]].*told_ms;
+      words[index] = clock_of_[index] == kNone ? 0 : told_ms(clocks_[clock_of_[index]]);
     }
   };
-  write(ledger_.drifted_before_ms, &Clock::told_before_ms);
-  ledger_.drift_changed_s = changed_s_;
-  write(ledger_.drifted_ms, &Clock::told_ms);
+  for (std::size_t place = 0; place < Clock::kChanges; ++place) {
+    ledger_.earlier_drifts[place].until_s = changed_s_[place];
+    write(ledger_.earlier_drifts[place].drifted_ms, [=](const Clock& clock) { return clock.earlier_ms[place]; });
+  }
+  ledger_.drift_changes = changes_;
+  write(ledger_.drifted_ms, [](const Clock& clock) { return clock.told_ms; });
 }
 
 }  // namespace qelora::acqserver

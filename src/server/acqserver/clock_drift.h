@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <limits>
 #include <optional>
@@ -31,6 +32,7 @@ class ClockDrift {
 
   struct Clock {
     static constexpr std::int64_t kNever = -1;
+    static constexpr std::size_t kChanges = std::tuple_size_v<decltype(ClientLedger::earlier_drifts)>;
 
     std::optional<std::int32_t> module;   ///< None for the one that all modules share which are joined by cable.
     const ChannelRings* rings = nullptr;  ///< Of its first channel; null when it has none left.
@@ -40,11 +42,12 @@ class ClockDrift {
     int looks = 0;
     double loss = 0;  ///< In seconds a second.
     int told_ms = 0;
-    int told_before_ms = 0;  ///< Up to `changed_s_`.
+    std::array<int, kChanges> earlier_ms = {};  ///< See `ClientLedger::earlier_drifts`.
   };
 
-  /// Returns up to which time of the first module the channels have samples of it.
-  double EndRun();
+  void EndRun();
+  /// Up to that time of the first module the drift is what has been told.
+  void NoteChange(double until_s);
   std::optional<std::int32_t> ModuleOf(const ChanEntryS& entry) const;
   void Judge(double now_s);
   void Tell(double now_s);
@@ -57,7 +60,8 @@ class ClockDrift {
   bool has_run_ = false;       ///< Since `Begin`.
   double began_s_ = 0;
   double next_judgement_s_ = 0;
-  double changed_s_ = 0;  ///< See `ClientLedger::drift_changed_s`.
+  std::array<double, Clock::kChanges> changed_s_ = {};
+  std::uint32_t changes_ = 0;
 };
 
 }  // namespace qelora::acqserver

@@ -218,8 +218,8 @@ class CDataportCtrl : public QObject {
   /// Channels of one rate stay in step: they are whole samples of the decade apart. 0 where nothing tells by which
   /// clock a published channel goes.
   double ClockLag(int channel, int lead, double at_s, int decade = 0) const;
-  /// The latest moment of `lead` that still has the lag before the last change.
-  double ClockLagChange(int channel, int lead) const;
+  /// The latest moment of `lead` that still has the lag before that of `at_s`.
+  double ClockLagSince(int channel, int lead, double at_s) const;
   /// Seconds that have passed since time zero, whatever steps the computer's clock has made; in file mode the playback
   /// position.
   double WorkingTime() const;

@@ -29,29 +29,54 @@ std::optional<int> ModuleChannel(const Connection& connection, int channel) {
   return std::nullopt;
 }
 
-/// How much earlier in its own time a channel has the moments of another one.
-struct Lag {
-  double until_s = 0;  ///< When it last changed, in the other one's time.
-  double before_s = 0;
-  double after_s = 0;
-};
-
-Lag LagBetween(const CDataportCtrl& port, const Connection& connection, int channel, int lead, int decade) {
-  const std::optional<int> own = ModuleChannel(connection, channel);
-  const std::optional<int> other = ModuleChannel(connection, lead);
-  if (server::InFileMode(connection.info()) || !own || !other) return {};
-  const double rate_hz = port.Frequency(lead) / server::kDecadeFactors[decade];
-  const bool has_same_rate = port.Frequency(channel) == port.Frequency(lead) && rate_hz > 0;
-  const auto lag_s = [&](const auto& drifted_ms) {
-    const double exact_s = (drifted_ms[*own] - drifted_ms[*other]) / 1000.0;
-    return has_same_rate ? std::round(exact_s * rate_hz) / rate_hz : exact_s;
+/// By how much a channel is behind another one's clock.
+class ClockLags {
+ public:
+  struct Lag {
+    double since_s = -HUGE_VAL;  ///< In the other one's time.
+    double lag_s = 0;
   };
-  // In this order a change that the server is just writing is seen either not at all or as a whole.
-  const server::ClientLedger& ledger = connection.state().ledger();
-  const double after_s = lag_s(ledger.drifted_ms);
-  const double changed_s = ledger.drift_changed_s;
-  return {changed_s - ledger.drifted_before_ms[*other] / 1000.0, lag_s(ledger.drifted_before_ms), after_s};
-}
+
+  ClockLags(const CDataportCtrl& port, const Connection& connection, int channel, int lead, int decade)
+      : ledger_(connection.state().ledger()),
+        own_(ModuleChannel(connection, channel)),
+        other_(ModuleChannel(connection, lead)),
+        rate_hz_(port.Frequency(lead) / server::kDecadeFactors[decade]),
+        has_same_rate_(port.Frequency(channel) == port.Frequency(lead) && rate_hz_ > 0) {
+    if (server::InFileMode(connection.info())) own_.reset();
+  }
+
+  /// At a moment of the other one.
+  Lag At(double at_s) const {
+    if (!own_ || !other_) return {};
+    // In this order a change that the server is just writing is seen either not at all or as a whole.
+    double lag_s = LagBy(ledger_.drifted_ms);
+    const std::uint32_t changes = ledger_.drift_changes;
+    const auto& earlier = ledger_.earlier_drifts;
+    // The server may be replacing the oldest one.
+    const std::size_t known = std::min<std::size_t>(changes, earlier.size() - 1);
+    for (std::size_t back = 1; back <= known; ++back) {
+      const server::EarlierDrift& drift = earlier[(changes - back) % earlier.size()];
+      const double until_s = drift.until_s - drift.drifted_ms[*other_] / 1000.0;
+      if (at_s > until_s) return {until_s, lag_s};
+      lag_s = LagBy(drift.drifted_ms);
+    }
+    return {.lag_s = lag_s};
+  }
+
+ private:
+  template <typename Words>
+  double LagBy(const Words& drifted_ms) const {
+    const double exact_s = (drifted_ms[*own_] - drifted_ms[*other_]) / 1000.0;
+    return has_same_rate_ ? std::round(exact_s * rate_hz_) / rate_hz_ : exact_s;
+  }
+
+  const server::ClientLedger& ledger_;
+  std::optional<int> own_;
+  std::optional<int> other_;
+  double rate_hz_;
+  bool has_same_rate_;
+};
 
 }  // namespace
 
@@ -86,21 +111,21 @@ double CDataportCtrl::StartTimeByClock(int channel) const {
 }
 
 double CDataportCtrl::ClockLag(int channel, int lead, double at_s, int decade) const {
-  const Lag lag = LagBetween(*this, parts_->connection, channel, lead, decade);
-  return at_s <= lag.until_s ? lag.before_s : lag.after_s;
+  return ClockLags(*this, parts_->connection, channel, lead, decade).At(at_s).lag_s;
 }
 
-double CDataportCtrl::ClockLagChange(int channel, int lead) const {
-  return LagBetween(*this, parts_->connection, channel, lead, 0).until_s;
+double CDataportCtrl::ClockLagSince(int channel, int lead, double at_s) const {
+  return ClockLags(*this, parts_->connection, channel, lead, 0).At(at_s).since_s;
 }
 
 double CDataportCtrl::CurrentTime(int channel, int lead, int decade) {
   // Asked first: by a lag that is older than this, the channel might seem to have come further than it has.
   const double own_s = CurrentTime(channel);
   if (own_s < 0) return own_s;
-  const Lag lag = LagBetween(*this, parts_->connection, channel, lead, decade);
-  const double before_s = own_s + lag.before_s;
-  return before_s <= lag.until_s ? before_s : std::max(lag.until_s, own_s + lag.after_s);
+  const ClockLags lags(*this, parts_->connection, channel, lead, decade);
+  const auto [since_s, lag_s] = lags.At(HUGE_VAL);
+  const double earlier_s = own_s + lags.At(since_s).lag_s;
+  return earlier_s <= since_s ? earlier_s : std::max(since_s, own_s + lag_s);
 }
 
 int CDataportCtrl::SetChannelStatus(int channel, int status) {

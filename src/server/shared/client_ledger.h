@@ -26,6 +26,12 @@ struct DepartureRecord {
   SharedWord<std::int32_t> newest;
 };
 
+/// What `ClientLedger::drifted_ms` was up to a change.
+struct EarlierDrift {
+  SharedWord<double> until_s;  ///< In the first module's time.
+  std::array<SharedWord<std::int32_t>, kMaxChannels> drifted_ms;
+};
+
 /// The second mapping: what the fixed layout of ServerInfoS has no room for.
 struct ClientLedger {
   /// The table lock. It guards the slots' states, the DAC requests, and which records of published channels are in use.
@@ -54,10 +60,10 @@ struct ClientLedger {
   /// By how many milliseconds the channel has fallen behind those of the first module since all modules were last
   /// started together, in steps of 20 ms. What a client publishes has none.
   std::array<SharedWord<std::int32_t>, kMaxChannels> drifted_ms;
-  /// The same up to `drift_changed_s` in the first module's time, so that a moment never changes its place in a
-  /// channel. The server writes these two before `drifted_ms`, and clients read them after it.
-  std::array<SharedWord<std::int32_t>, kMaxChannels> drifted_before_ms;
-  SharedWord<double> drift_changed_s;
+  /// The latest changes of that, so that a moment never changes its place in a channel. The next one takes the place
+  /// `drift_changes` modulo their number. The server writes both before `drifted_ms`, and clients read them after it.
+  std::array<EarlierDrift, 16> earlier_drifts;
+  SharedWord<std::uint32_t> drift_changes;
   /// The number of each list entry's channel, which no other ever gets. It stays with the channel as long as its rings
   /// do, wherever that stands in the list and whatever identity its publisher gives it.
   std::array<SharedWord<std::int32_t>, kMaxChannels> channel_numbers;

@@ -221,15 +221,19 @@ std::vector<double> Pulses(const QString& path, double rate_hz) {
   return begins_s;
 }
 
-TEST(Writer, SamplesBeforeAndAfterAPauseLieAtOneTimeHoweverFarTheClocksHadDriftedApart) {
+TEST(Writer, SamplesBeforeAndAfterPausesLieAtOneTimeHoweverFarTheClocksHadDriftedApart) {
   constexpr double kRateHz = 1000;
   const QStringList pulses = {test::Gated(test::Dc(1), 0.5, 0.1, 2)};
   const test::Rig rig({{.serial = 1, .rate_hz = kRateHz, .inputs = pulses, .more_keys = R"("drift": -50000)"},
                        {.serial = 2, .rate_hz = kRateHz, .inputs = pulses, .dac_outputs = 1}});
   test::Client client;
   client.WaitSeconds(0, 20);
-  dataport::CDataportCtrl generator;
-  ASSERT_EQ(generator.ConnectDac(0), 0);
+  {
+    dataport::CDataportCtrl
+        generator;  // The modules pause when it takes the output, and again when it gives that back.
+    ASSERT_EQ(generator.ConnectDac(0), 0);
+    client.WaitSeconds(0, 0.5);
+  }
   client.WaitSeconds(0, 1);
   WriteConfig("<Duration>8</Duration><Preamble>5</Preamble>");
   const Process writer("writer", {"autostart"});

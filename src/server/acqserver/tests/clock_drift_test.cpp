@@ -7,6 +7,11 @@
 namespace qelora::acqserver {
 namespace {
 
+const EarlierDrift& LastChange(const SharedState& state) {
+  const ClientLedger& ledger = state.ledger();
+  return ledger.earlier_drifts[(ledger.drift_changes - 1) % ledger.earlier_drifts.size()];
+}
+
 TEST(ClockDrift, IsToldWithinAStepWhateverElseMakesSamplesLate) {
   constexpr double kStartS = 100;
   constexpr double kCycleS = 0.01;
@@ -65,8 +70,9 @@ TEST(ClockDrift, IsToldWithinAStepWhateverElseMakesSamplesLate) {
   for (int start = 0; start < 2; ++start) {  // The second one before a sample has come.
     drift.Begin(table, kStartS + 1000);
     EXPECT_EQ(told_ms(1), 0) << "all modules have started anew";
-    EXPECT_EQ(state->ledger().drifted_before_ms[1], last_told_ms) << "the samples before that stay where they were";
-    EXPECT_NEAR(state->ledger().drift_changed_s, kStartS + 1000, 0.1);
+    const EarlierDrift& earlier = LastChange(*state);
+    EXPECT_EQ(earlier.drifted_ms[1], last_told_ms) << "the samples before that stay where they were";
+    EXPECT_NEAR(earlier.until_s, kStartS + 1000, 0.1);
     for (ChannelRings* rings : table.Listed()) rings->SkipTo(kStartS + 1001);
   }
 }
@@ -93,9 +99,9 @@ TEST(ClockDrift, AFormerRunEndsWhereEachModuleHasStopped) {
     drift.Look(run_s);
   }
   drift.Begin(table, kRunS);
-  const ClientLedger& ledger = state->ledger();
+  const EarlierDrift& run = LastChange(*state);
   for (const int module : {0, 1}) {
-    EXPECT_NEAR(ledger.drift_changed_s - ledger.drifted_before_ms[module] / 1000.0, kRunS * paces[module], 0.03);
+    EXPECT_NEAR(run.until_s - run.drifted_ms[module] / 1000.0, kRunS * paces[module], 0.03);
   }
 }
 

@@ -25,7 +25,8 @@ TEST(ServerPort, ReadsASensorAtTheMomentOfTheDriveAndRefusesNoneThatItHasToldWhe
   const ChannelId id = data.ChannelId(kSensor).value();
   const auto state = server::SharedState::Open();
   const auto drift = [&](int milliseconds) {
-    state->ledger().drift_changed_s = data.CurrentTime(kSensor);
+    state->ledger().earlier_drifts[0].until_s = data.CurrentTime(kSensor);
+    state->ledger().drift_changes = 1;
     state->ledger().drifted_ms[kSensor] = milliseconds;
   };
   const double begin_s = data.CurrentTime(kSensor);
