@@ -45,6 +45,7 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
   const bool is_edit = source == SettingsSource::kProgram || (AreBesideBlock() && source == SettingsSource::kPanel);
   const bool is_start = source == SettingsSource::kDefaults || (!AreBesideBlock() && source == SettingsSource::kFile);
   for (Choice& choice : choices_) {
+    if (source != SettingsSource::kProgram) choice.scale.reset();
     const bool has_index = choice.index_offset != ChannelFields::kNotInBlock;
     std::int32_t index = has_index ? Read(settings, choice.index_offset) : choice.index;
     const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.written_id;
@@ -113,6 +114,16 @@ bool ChosenChannels::AreThere(const ChannelList& present) const {
   return !present.IsRecord() && std::ranges::all_of(choices_, [&](const Choice& choice) {
     return choice.meant.id == kUnknownChannelId || present.Locate(choice.meant);
   });
+}
+
+bool ChosenChannels::HasNewScale(int place, const ChannelList& present) {
+  Choice& choice = choices_[place];
+  const ChannelInfo& measured = present[choice.index];
+  const bool is_chosen =
+      measured.from_record ? choice.place_in_record.has_value() : !measured.own && choice.in_use == choice.meant;
+  if (!is_chosen) return false;
+  const std::optional<ChannelScale> former = std::exchange(choice.scale, measured.Scale());
+  return former && former != choice.scale;
 }
 
 void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {

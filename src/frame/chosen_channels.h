@@ -33,6 +33,10 @@ class ChosenChannels {
   void KeepIn(ChannelList& present) const;
   /// Whether all that is measured in the list `present` is what is meant: neither a stand-in nor a record.
   bool AreThere(const ChannelList& present) const;
+  /// Whether the user means a channel of another unit or range there than at the last call, so that a view that was
+  /// chosen for that one is of no use. This is not said of a stand-in, of a record that begins or ends, or of what
+  /// `Take` brings from outside together with its view.
+  bool HasNewScale(int place, const ChannelList& present);
 
   /// Takes the choices that `settings` make. In an edit a changed index chooses, by the list `shown`, as does one whose
   /// identity was made unknown. A block from outside chooses by its identities, and by its indexes only without one. An
@@ -65,6 +69,7 @@ class ChosenChannels {
     bool is_kept = false;              ///< `index` is that of `seen`, behind the end of the server's list.
     std::optional<std::int32_t> place_in_record = {};
     std::int32_t written_id = kUnknownChannelId;
+    std::optional<ChannelScale> scale = {};  ///< At the last `HasNewScale`.
     StoredChannel stored = {};
   };
 

@@ -72,6 +72,9 @@ class Instrument : public CDialog_QEL {
 
   /// Where to measure, for a block that has room for the channel's identity alone.
   int ChosenIndex() const { return chosen_.Index(); }
+  /// For `OnApplyParameters`: whether the user has turned to a channel of another unit or range, or given it one, so
+  /// that the former view is of no use. `place` counts in `SettingsFormat::channels`.
+  bool HasNewScale(int place) { return chosen_.HasNewScale(place, channels()); }
 
   /// Makes every field valid, whatever it holds: ranges, NaN, the ends of texts. The shell has seen to the channels
   /// that `SettingsFormat::channels` names.

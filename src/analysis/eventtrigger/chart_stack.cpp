@@ -78,11 +78,6 @@ void ChartStack::SetUp(const Settings& settings, const frame::ChannelList& chann
     SetMonitoring(chart, settings.monitoring);
     analysis::SetLevels(chart, {settings.view_bottoms[i], settings.view_spans[i]});
   }
-  for (int c = 0; c < kVectorComponents; ++c) {
-    const frame::ChannelScale scale = channels[settings.channels[c]].Scale();
-    if (scales_[c].value_or(scale) != scale) first_levels_[c].emplace();
-    scales_[c] = scale;
-  }
   Label(settings, channels);
   if (is_new_axis) ShowDates(now_s);
 }
@@ -106,7 +101,6 @@ void ChartStack::CollectViews(Settings& settings) const {
 
 void ChartStack::JudgeLevels(const Settings& settings, bool is_first_start) {
   const Settings defaults;
-  scales_ = {};
   for (int c = 0; c < kVectorComponents; ++c) {
     const bool is_unseen = (is_first_start || c >= settings.components) &&
                            settings.view_bottoms[c] == defaults.view_bottoms[c] &&

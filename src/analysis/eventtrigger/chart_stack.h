@@ -24,6 +24,8 @@ class ChartStack : public QWidget {
   /// Says that the settings have just been loaded, or are those of a first start. Levels that the user has never seen
   /// will be fitted to the signal, until the charts are full of it.
   void JudgeLevels(const Settings& settings, bool is_first_start);
+  /// Fits the component's levels to its next signal.
+  void FitNext(int component) { first_levels_[component].emplace(); }
 
   void Show(const Curves& curves, bool auto_scale);
 
@@ -34,7 +36,6 @@ class ChartStack : public QWidget {
   /// In the order of `Curves::charts`.
   std::vector<glchart::CGlchartCtrl*> in_use_;
   frame::ChartLink<glchart::CGlchartCtrl> link_;
-  std::array<std::optional<frame::ChannelScale>, kVectorComponents> scales_;
   /// For the charts whose levels nobody has chosen yet, or not for a channel of this unit and range.
   std::array<std::optional<analysis::FittedLevels>, kVectorComponents> first_levels_;
   std::vector<double> dates_;

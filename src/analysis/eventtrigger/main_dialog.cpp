@@ -123,6 +123,7 @@ void CEventsDetectionDlg::ShowSettings() {
                  port().StartTimeByClock(settings().channels[0]) + port().CurrentTime(settings().channels[0]));
   auto_scale_->setChecked(settings().auto_scale);
   for (int c = 0; c < kVectorComponents; ++c) {
+    if (HasNewScale(c)) charts_->FitNext(c);
     levels_[c]->setVisible(c < settings().components);
     levels_[c]->setToolTip(ComponentName(settings(), c));
   }

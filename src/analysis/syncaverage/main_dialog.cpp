@@ -79,11 +79,10 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   if (windows_.SetsUpLevelCharts(settings())) EditWithoutApply([](Settings& s) { s.decibels = false; });
   const Description earlier = measured_;
   Describe();
+  if (HasNewScale(kSignal)) has_y_view_ = false;
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
     RestoreView();
     has_y_view_ = source != SettingsSource::kDefaults;
-  } else if (measured_.signal.Scale() != earlier.signal.Scale()) {
-    has_y_view_ = false;
   }
   windows_.Renew(earlier);
   if (!accumulator_ || !measured_.Continues(earlier)) StartMeasuring();

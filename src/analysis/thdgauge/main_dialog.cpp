@@ -97,6 +97,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
 
   const PeriodTexts texts(meter_->PeriodPoints(), channel(), -channel().middle);
   graphs_->Describe(texts, windowTitle());
+  if (HasNewScale(0)) graphs_->FitNext();
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) graphs_->RestoreView(settings());
   polar_.Describe(texts);
   settings().polar ? polar_.Open() : polar_.Close();

@@ -23,7 +23,6 @@ QString ReadoutFormat(const QString& name, double largest, double resolution) {
 PeriodTexts::PeriodTexts(int points, const frame::ChannelInfo& channel, double shift)
     : points(points),
       channel(channel.name),
-      scale(channel.Scale()),
       angle(ReadoutFormat("Град", kPeriodDegrees, kPeriodDegrees / (points + 1.0))),
       signal(ReadoutFormat(channel.name, shift + channel.max_level, channel.min_level) + ' ' + channel.unit),
       distortion(ReadoutFormat("Искажения", shift + channel.max_level, channel.min_level) + ' ' + channel.unit) {}
@@ -57,8 +56,6 @@ void PeriodGraphs::Describe(const PeriodTexts& texts, const QString& caption) {
     graph->FormatX(texts.angle);
     graph->Formatxy(caption);
   }
-  if (scale_ != texts.scale) has_y_view_ = false;
-  scale_ = texts.scale;
   graphs_[0]->FormatY(texts.signal);
   graphs_[1]->FormatY(texts.distortion);
 }

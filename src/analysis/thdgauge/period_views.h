@@ -3,7 +3,6 @@
 #include <QWidget>
 #include <array>
 #include <functional>
-#include <optional>
 
 #include "activex/grid/grid_ctrl.h"
 #include "activex/polar/polar_ctrl.h"
@@ -21,7 +20,6 @@ struct PeriodTexts {
 
   int points;
   QString channel;
-  frame::ChannelScale scale;
   // The formats of the read-outs.
   QString angle;
   QString signal;
@@ -34,9 +32,11 @@ class PeriodGraphs : public QWidget {
   explicit PeriodGraphs(const std::function<void()>& on_right_click);
 
   void Describe(const PeriodTexts& texts, const QString& caption);
-  /// The first result of each unit and range sets the Y ranges, unless they were restored.
+  /// The first result sets the Y ranges, unless they were restored.
   void Show(const Distortion& result);
   void AutoScale(const Distortion& result);
+  /// The next result sets the Y ranges again.
+  void FitNext() { has_y_view_ = false; }
   void FollowSignalGraph() { link_.Follow(*graphs_.front()); }
 
   void StoreView(Settings& settings) const;
@@ -45,7 +45,6 @@ class PeriodGraphs : public QWidget {
  private:
   const std::array<grid::CGridCtrl*, 2> graphs_{new grid::CGridCtrl, new grid::CGridCtrl};
   frame::ChartLink<grid::CGridCtrl> link_{{graphs_[0], graphs_[1]}};
-  std::optional<frame::ChannelScale> scale_;
   bool has_y_view_ = false;
 };
 

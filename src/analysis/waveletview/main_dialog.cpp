@@ -111,10 +111,9 @@ void MainDialog::Validate(Settings& wanted) const {
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   const frame::ChannelInfo channel = channels()[settings().channel];
   if (!IsInitialised()) pictured_ = {previous, channels()[previous.channel]};
+  if (HasNewScale(0) && !obeying_host_) fits_colours_ = true;
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
     fits_colours_ = source == SettingsSource::kDefaults;
-  } else if (!obeying_host_ && channel.Scale() != pictured_.channel.Scale()) {
-    fits_colours_ = true;
   }
   const bool goes_on =
       source == SettingsSource::kServer && reader().IsRunning() && channel.Signal() == pictured_.channel.Signal();

@@ -50,6 +50,11 @@ class ProgramOnAChannel {
     return Place(list);
   }
 
+  bool HasNewScale(const ChannelList& present) {
+    Place(present);
+    return choice_.HasNewScale(0, Kept(present));
+  }
+
   ChoiceBlock Stored() const {
     ChoiceBlock stored = block;
     choice_.NameMeant(stored);
@@ -115,6 +120,30 @@ TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords)
 
   program.block.id = kUnknownChannelId;
   EXPECT_EQ(program.Pick(0, without, live), "a");
+}
+
+TEST(ChosenChannels, HaveANewScaleByTheUsersChoiceAlone) {
+  const auto in = [](const char* unit, ChannelInfo channel) {
+    channel.unit = unit;
+    return channel;
+  };
+  const ChannelInfo force = in("N", kA), acceleration = in("g", kB);
+  const ChannelList live({force, acceleration}), without({force});
+  const ChannelList record({in("V", PlayedFile("first", 0)), in("Pa", PlayedFile("second", 1))});
+  ProgramOnAChannel program(without, {1, kB.id}, SettingsSource::kFile);
+  EXPECT_FALSE(program.HasNewScale(without)) << "a stand-in";
+  for (const ChannelList& list : {live, without, live, record, live}) EXPECT_FALSE(program.HasNewScale(list));
+  program.Pick(0, live, live);
+  EXPECT_TRUE(program.HasNewScale(live));
+  EXPECT_FALSE(program.HasNewScale(live));
+  EXPECT_TRUE(program.HasNewScale(ChannelList({in("kN", kA), acceleration})));
+
+  EXPECT_FALSE(program.HasNewScale(record));
+  program.Pick(1, record, record);
+  EXPECT_TRUE(program.HasNewScale(record));
+  EXPECT_TRUE(program.HasNewScale(live)) << "The view is the record's.";
+  program.TakeFromPanel({1, kB.id}, live);
+  EXPECT_FALSE(program.HasNewScale(live)) << "It comes with its view.";
 }
 
 TEST(ChosenChannels, AreChosenByTheListThatTheUserSaw) {

@@ -83,6 +83,9 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   screen_->ShowTimeBase(ShapeSweep(plan_.base, settings().ShownChannels()), IsApplyingInterval());
   screen_->ShowSweep(sweep_);
   if (is_whole_block) screen_->RestoreRanges(settings(), source == SettingsSource::kDefaults);
+  for (int window = 0; window < kMostWindows; ++window) {
+    if (HasNewScale(window) && window < settings().window_count) screen_->FitNext(window);
+  }
 }
 
 void MainDialog::ShowSweep(const graphs::Sweep& sweep) {

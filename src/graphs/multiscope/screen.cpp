@@ -1,7 +1,6 @@
 #include "graphs/multiscope/screen.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "frame/controls.h"
 #include "frame/value_format.h"
@@ -91,8 +90,6 @@ void Screen::ShowSweep(const graphs::Sweep& sweep) {
   float highest = 0;
   for (int window = 0; window < std::ssize(sweep.traces); ++window) {
     const auto& [channel, samples] = sweep.traces[window];
-    const std::optional<frame::ChannelScale> former = std::exchange(scales_[window], channel.Scale());
-    if (former && former != scales_[window]) unscaled_.set(GraphOf(window));
     CGridCtrl& graph = CurveOf(window);
     graph.FormatY(graphs::ValueFormat(channel));
     graph.Paint(samples);
@@ -126,7 +123,6 @@ void Screen::ShowTable(const graphs::Sweep& table) {
 
 void Screen::RestoreRanges(const Settings& settings, bool is_first_start) {
   const Settings defaults;
-  scales_ = {};
   for (int window = 0; window < kMostWindows; ++window) {
     CGridCtrl& graph = *graphs_[window];
     const double duration_s = graph.Xend() - graph.Xfirst();

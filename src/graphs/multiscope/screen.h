@@ -40,6 +40,8 @@ class Screen : public QWidget {
   void SetBottoms(double bottom);
   void SetHeights(double height);
   void AutoScale();
+  /// Its range will be fitted to the next sweep.
+  void FitNext(int window) { unscaled_.set(GraphOf(window)); }
   /// Fits the window's range to what has been painted, if nobody has chosen one for a channel of this unit and range.
   void FitFirstRange(int window);
 
@@ -70,8 +72,6 @@ class Screen : public QWidget {
   /// As last arranged.
   Settings settings_;
   bool shows_table_ = false;
-  /// Of the channels that the windows last showed.
-  std::array<std::optional<frame::ChannelScale>, kMostWindows> scales_;
   /// The graphs whose ranges nobody has chosen yet, or not for a channel of this unit and range.
   std::bitset<kMostWindows> unscaled_;
 };

@@ -124,12 +124,10 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     const int channel = settings().channels[axis];
     pickers_[axis]->SetChannel(channel);
     levels_[axis]->SetChannel(channel);
-    const frame::ChannelScale former = std::exchange(scales_[axis], channels()[channel].Scale());
+    if (HasNewScale(axis)) unscaled_.set(axis);
     if (is_whole_block) {
       plot_->SetRange(axis, settings().ranges[axis]);
       unscaled_[axis] = source == SettingsSource::kDefaults;
-    } else if (former != scales_[axis]) {
-      unscaled_.set(axis);
     }
   }
   StartReading(base, source);

@@ -41,7 +41,6 @@ class MainDialog : public graphs::ScopeDialog<Settings> {
   std::array<activex::CChanpickCtrl*, kAxes> pickers_{};
   std::array<graphs::ChannelLevel*, kAxes> levels_{};
 
-  std::array<frame::ChannelScale, kAxes> scales_;
   /// The axes whose ranges nobody has chosen yet, or not for a channel of this unit and range.
   std::bitset<kAxes> unscaled_;
   frame::ReadPlan plan_;
