@@ -198,6 +198,7 @@ void MainDialog::PickChannel(Axis axis, int place, int channel) {
   FollowChannels();
   if (chosen_[axis][place] == before) return;
   EnsureInstruments();
+  if (plot_->CurNumPoints() > 0) PrepareRun();  // The curve would pass for that of the new channel.
 }
 
 void MainDialog::StartInstrument(Axis axis) {

@@ -90,6 +90,9 @@ TEST_F(XytraceTest, PlotsAVoltageAgainstAFrequencyAtTheChosenSpeed) {
   }
   EXPECT_NEAR(platform::LeadingNumbers(lines[8]).at(2), 100, 0.5);
   EXPECT_NEAR(platform::LeadingNumbers(lines.back()).at(1), 2000, 0.5);
+
+  Choose("x1", 0);
+  EXPECT_EQ(plot.CurNumPoints(), 0) << "They are no values of that channel.";
 }
 
 TEST_F(XytraceTest, AMeterReturnsToItsChannelWhenThatIsBack) {
