@@ -141,7 +141,7 @@ std::optional<Curves> Worker::HistoryCurves() {
   if (end - shown_end_ < kShortestShowingSeconds * settings_.rate_hz) return std::nullopt;
   shown_end_ = end;
 
-  Curves curves{{}, TimeOf(end - 1), detector_.first() <= detector_.oldest()};
+  Curves curves{{}, TimeOf(end - 1), detector_.first() + settings_.history <= detector_.oldest()};
   for (std::vector<float>& samples : CopySamples({detector_.oldest(), end})) {
     curves.charts.emplace_back().push_back(std::move(samples));
   }

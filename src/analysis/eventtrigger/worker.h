@@ -37,7 +37,7 @@ struct Curves {
   std::vector<std::vector<std::vector<float>>> charts;
   /// Of the last point, in seconds since 1970.
   double last_time_s = 0;
-  /// Whether no place is left from before the start.
+  /// Whether nothing is left from before the start, nor of the filter's start-up.
   bool are_full = false;
 };
 

@@ -341,9 +341,9 @@ TEST_F(Tone, BandAndWindowsOfAChannelWithAnotherRateSurviveARestart) {
 }
 
 TEST(OnTheRig, EachChartFitsItsFirstSignalAndThatOfAnotherUnit) {
-  const test::Rig rig(
-      {.inputs = {test::Sum({test::Dc(5), test::Sine(2500, 1)}), test::Sine(2500, 2), test::Sine(2500, 0.003)},
-       .channels = {{}, {}, {.unit = "g", .sensitivity = 1}}});
+  const test::Rig rig({.inputs = {test::Sum({test::Dc(5), test::Sine(2500, 1)}), test::Sine(2500, 2),
+                                  test::Sine(2500, 0.003), test::Sine(50, 1)},
+                       .channels = {{}, {}, {.unit = "g", .sensitivity = 1}}});
   test::RunningDialog<CEventsDetectionDlg> dialog;
   const auto shows = [&](const char* chart, double peak) {
     auto& shown = Control<glchart::CGlchartCtrl>(dialog, chart);
@@ -357,6 +357,8 @@ TEST(OnTheRig, EachChartFitsItsFirstSignalAndThatOfAnotherUnit) {
   EXPECT_TRUE(shows("y", 2000));
   dialog.Edit([](Settings& s) { s.ChooseChannel(0, 2); });
   EXPECT_TRUE(shows("x", 0.003));
+  dialog.Edit([](Settings& s) { s.ChooseChannel(0, 3); });
+  EXPECT_TRUE(shows("x", 39)) << "not the filter's start-up, which is twice that";
   const auto left_of_plot = [&](const char* name) {
     glchart::GraphBlock block;
     Control<glchart::CGlchartCtrl>(dialog, name).InWindPtr(block);
