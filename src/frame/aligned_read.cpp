@@ -139,6 +139,7 @@ int ReadWithLagAt(dataport::CDataportCtrl& port, int channel, const SampleTimes&
     if (pause == near.end()) continue;
     std::fill(near.begin(), pause, std::numeric_limits<float>::quiet_NaN());
     const std::span<float> before = samples.first(samples.size() - after.size());
+    if (before.empty()) return result;
     const double before_end_s = end_s - static_cast<double>(after.size()) / grid.rate_hz();
     const int earlier = ReadWithLagAt(port, channel, lead, decade, before_end_s, changed_s, before);
     return earlier < 0 ? earlier : result;

@@ -373,6 +373,17 @@ TEST(ReaderOfTwoModules, ABlockOverPausesHasItsMomentsInLineOnAllSides) {
       }
     }
   }
+
+  // A block may also begin where a pause does, or anywhere between two samples beside it.
+  const double since_s = end_s - client.ClockLagSince(1, 0, end_s);
+  const auto until_pause = std::lround(since_s * client.Frequency(0) / server::kDecadeFactors[1]);
+  SampleTimes lead = SampleTimes::Of(client, 0);
+  for (int shift = 0; shift < server::kDecadeFactors[1]; ++shift, ++lead.origin) {
+    for (std::int64_t length = until_pause - 20; length < until_pause + 20; ++length) {
+      std::vector<float> samples(length);
+      ASSERT_EQ(ReadAligned(client, 1, lead, 1, end_s, samples), dataport::ReadCode::kHasNan) << shift << ' ' << length;
+    }
+  }
 }
 
 TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
