@@ -40,9 +40,10 @@ void ClockDrift::Begin(const ChannelTable& table, double now_s) {
 
 void ClockDrift::EndRun() {
   double end_s = 0;
-  std::erase_if(clocks_, [](const Clock& clock) { return !clock.rings; });
-  for (Clock& clock : clocks_) {
-    const double reached_s = clock.rings->Time();
+  // A module that is away brings its samples back, and is no measure for the others until then.
+  std::ranges::stable_partition(clocks_, &Clock::rings);
+  for (const Clock& clock : clocks_) {
+    const double reached_s = clock.rings ? clock.rings->Time() : 0;
     if (reached_s > 0) end_s = std::max(end_s, reached_s + clock.told_ms / 1000.0);
   }
   NoteChange(end_s);
@@ -64,11 +65,11 @@ void ClockDrift::FollowList(const ChannelTable& table) {
   for (const ChannelRings* rings : table.Listed()) {
     const ChanEntryS& entry = rings->entry();
     clock_of_.push_back(kNone);
-    if (IsPublished(entry.Kind) || IsAway(entry.Kind)) continue;
+    if (IsPublished(entry.Kind)) continue;
     const std::optional<std::int32_t> module = ModuleOf(entry);
     auto clock = std::ranges::find(clocks_, module, &Clock::module);
     if (clock == clocks_.end()) clock = clocks_.insert(clock, {.module = module});
-    if (!clock->rings) clock->rings = rings;
+    if (!clock->rings && !IsAway(entry.Kind)) clock->rings = rings;
     clock_of_.back() = static_cast<int>(clock - clocks_.begin());
   }
   Write();
@@ -121,7 +122,9 @@ void ClockDrift::Tell(double now_s) {
   const auto drifted_ms = [&](const Clock& clock) {
     return (clock.loss - clocks_.front().loss) * (now_s - began_s_) * 1000;
   };
-  const auto is_off = [&](const Clock& clock) { return std::abs(drifted_ms(clock) - clock.told_ms) >= kStepMs; };
+  const auto is_off = [&](const Clock& clock) {
+    return clock.rings && std::abs(drifted_ms(clock) - clock.told_ms) >= kStepMs;
+  };
   if (std::ranges::none_of(clocks_, is_off)) return;
 
   // What clients can read by now stays where it is.

@@ -35,7 +35,7 @@ class ClockDrift {
     static constexpr std::size_t kChanges = std::tuple_size_v<decltype(ClientLedger::earlier_drifts)>;
 
     std::optional<std::int32_t> module;   ///< None for the one that all modules share which are joined by cable.
-    const ChannelRings* rings = nullptr;  ///< Of its first channel; null when it has none left.
+    const ChannelRings* rings = nullptr;  ///< Of its first channel; null while it is away.
     std::int64_t count = kNever;          ///< At the last look.
     std::vector<Sighting> early = {};     ///< Of the first minute.
     Sighting least = {};                  ///< Since the last judgement, in so many looks.

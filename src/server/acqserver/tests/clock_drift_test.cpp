@@ -103,6 +103,15 @@ TEST(ClockDrift, AFormerRunEndsWhereEachModuleHasStopped) {
   for (const int module : {0, 1}) {
     EXPECT_NEAR(run.until_s - run.drifted_ms[module] / 1000.0, kRunS * paces[module], 0.03);
   }
+
+  const int told_ms = run.drifted_ms[1];
+  for (const ChannelKind kind : {ChannelKind::kGone, ChannelKind::kAdc}) {
+    channels[1].entry.Kind = kind;
+    table.Build(channels);
+    drift.Begin(table, kRunS);
+    drift.Look(kRunS);
+    EXPECT_EQ(run.drifted_ms[1], told_ms) << "its samples stay where they were though it has been away";
+  }
 }
 
 }  // namespace
