@@ -64,8 +64,11 @@ Settings CWriterDlg::CollectSettings() const {
   const std::vector<Channel> chosen = ChosenChannels();
   for (const Channel& channel : listed_) {
     if (channel.name.isEmpty() || list_->IsTicked(channel.index)) continue;
-    const bool is_name_chosen = std::ranges::find(chosen, channel.name, &Channel::name) != chosen.end();
-    settings.ignored_channels.push_back({channel.name, is_name_chosen ? std::optional(channel.ref.id) : std::nullopt});
+    const IgnoredChannel alone{channel.name, channel.ref.id};
+    // A namesake that is to be recorded may be away. Programs' channels are not ticked at first anyway.
+    const bool is_meant_alone = channel.from_program || std::ranges::count(loaded_.ignored_channels, alone) > 0 ||
+                                std::ranges::count(chosen, channel.name, &Channel::name) > 0;
+    settings.ignored_channels.push_back(is_meant_alone ? alone : IgnoredChannel{channel.name});
   }
   return settings;
 }

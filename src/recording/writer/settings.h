@@ -16,7 +16,7 @@ namespace qelora::writer {
 /// A channel that is not recorded.
 struct IgnoredChannel {
   QString name;
-  std::optional<std::int32_t> id = {};  ///< Where another channel of that name is recorded.
+  std::optional<std::int32_t> id = {};  ///< Where only this channel of that name is meant.
 
   bool Means(const Channel& channel) const { return name == channel.name && (!id || id == channel.ref.id); }
   bool operator==(const IgnoredChannel&) const = default;

@@ -267,6 +267,21 @@ TEST_F(Window, OfChannelsThatShareANameOnlyTheClearedOnesStaySoWithTheNextStart)
   EXPECT_EQ(cleared(), (std::vector{true, false, true})) << "a program's is not ticked at first";
 }
 
+TEST_F(Window, ANamesakeThatIsAwayForOneStartIsNotLeftOutAfterIt) {
+  const test::Publisher result("away", 100);
+  ASSERT_TRUE(WaitFor([&] { return client_.QuanChan() == 3; }));
+  const Channel cleared{.ref = client_.Ref(0).value(), .name = client_.Commentary(0)};
+  Open(QString("<IgnoredChannels><IgnoredChannel id='%1'>%2</IgnoredChannel></IgnoredChannels>")
+           .arg(cleared.ref.id)
+           .arg(cleared.name));
+  dialog_.reset();
+  const Settings saved = LoadSettings(ConfigPath("writer.cfg"));
+  EXPECT_TRUE(saved.Ignores(cleared));
+  for (const QString& name : {cleared.name, QString("away")}) {
+    EXPECT_FALSE(saved.Ignores({.ref = {.id = 12345}, .name = name})) << name.toStdString();
+  }
+}
+
 TEST_F(Window, ATwinThatComesBeforeItsChannelLeavesDoesNotGetItsTick) {
   auto chosen = std::make_unique<test::Publisher>("chosen", 100);
   chosen->SetID(0, 77);
