@@ -51,7 +51,7 @@ struct DtuTable {
   QString date_unit;
   bool has_marked_dates = false;
 
-  /// False when the rows hold more than is here, such as texts, which count as 0.
+  /// False when the rows hold more than is here, such as texts.
   bool is_whole = true;
   /// Missing values read "nan", and not -3.40282e+038 as the charts write them.
   bool has_nan_texts = false;
