@@ -1,8 +1,8 @@
 #include "frame/completing_dialog.h"
 
 #include <QLineEdit>
-#include <QMessageBox>
 #include <QRegularExpression>
+#include <QScopedValueRollback>
 #include <algorithm>
 
 namespace qelora::frame {
@@ -15,7 +15,8 @@ QStringList OfferedEndings(const QString& filter) {
 }
 
 void CompletingDialog::accept() {
-  if (IsAsking()) return;
+  if (is_accepting_) return;
+  const QScopedValueRollback accepting(is_accepting_, true);
   const bool saves = acceptMode() == AcceptSave && !QFileInfo(selectedFiles().value(0)).isDir();
   auto* edit = findChild<QLineEdit*>("fileNameEdit");
   if (saves) edit->setText(complete_ ? complete_(edit->text()) : WithOfferedEnding(edit->text()));
@@ -23,11 +24,7 @@ void CompletingDialog::accept() {
 }
 
 void CompletingDialog::done(int result) {
-  if (!IsAsking()) QFileDialog::done(result);
-}
-
-bool CompletingDialog::IsAsking() const {
-  return std::ranges::any_of(findChildren<QMessageBox*>(), &QWidget::isVisible);
+  if (result == Accepted || !is_accepting_) QFileDialog::done(result);
 }
 
 QString CompletingDialog::WithOfferedEnding(const QString& name) const {

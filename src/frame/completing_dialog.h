@@ -26,10 +26,11 @@ class CompletingDialog : public QFileDialog {
   void done(int result) override;
 
  private:
-  bool IsAsking() const;
   QString WithOfferedEnding(const QString& name) const;
 
   Completion complete_;
+  /// Also once its question is answered but that of another dialog, which was opened later, is not.
+  bool is_accepting_ = false;
 };
 
 }  // namespace qelora::frame
