@@ -91,8 +91,8 @@ void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
 }
 
 void ShockLaw::FindLevelAnew() {
-  if (!profile_.preliminary || approach_.IsLost()) return MeasureResponseAnew();
   SetGain();  // A pulse that exceeded a limit would do so again.
+  if (!profile_.preliminary || approach_.IsLost()) return MeasureResponseAnew();
   BeginPreliminaryStage(gain_ *
                         std::min(shaker::Approach::kFirstShare, profile_.preliminary_amplitude / profile_.amplitude));
 }

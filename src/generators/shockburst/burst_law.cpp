@@ -81,8 +81,8 @@ void BurstLaw::OnResponseKnown(const shaker::InverseResponse& response) {
 }
 
 void BurstLaw::FindLevelAnew() {
-  if (approach_.IsLost()) return MeasureResponseAnew();
   SetGain();
+  if (approach_.IsLost()) return MeasureResponseAnew();
   BeginPreliminaryStage(shaker::Approach::kFirstShare * gain_);
 }
 

@@ -531,6 +531,22 @@ TEST(ShockLaw, AnAmplifierThatIsTurnedDownAHundredTimesCostsOneQuestionAndNoLeve
   EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 2, 0.1);
 }
 
+TEST(ShockLaw, ASensorThatComesOffAmongThePreliminaryPulsesLeavesNoneOfThemToTheNewResponse) {
+  ShockRun run(TenG());
+  ASSERT_TRUE(run.UntilShocks(1));
+  ASSERT_TRUE(run.GoOnWithMoreGain(true, 0.3) && run.UntilShocks(3));
+  run.law().TogglePause();
+  run.law().TogglePause();
+  run.For(5);
+  run.stand.Rewire(test::StandardShaker(0));
+  EXPECT_EQ(run.UntilAlarm().text, kLinkLost);
+  run.stand.Rewire(test::StandardShaker(3));
+  run.law().Resume();
+  const double resumed_s = run.stand.Now();
+  EXPECT_TRUE(run.UntilEnd());
+  EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, resumed_s, run.stand.Now())), 10, 0.5);
+}
+
 TEST(ShockLaw, HumOfASensorThatHasComeOffDoesNotSetTheGain) {
   ShockRun run(TenG());
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
