@@ -188,7 +188,7 @@ struct DeviceInfoBlock {
   PwmState pwm;
   Abilities abilities;
   std::uint64_t adc_words;  ///< For drivers: what the ADC ring has taken since its start, zeros for lost blocks too.
-  LostWords adc_lost[16];   ///< Likewise: where the latest of those zeros are, the last ones at the end.
+  LostWords adc_lost[16];   ///< Likewise: where those zeros are, the last ones at the end. The first may span several.
   std::uint8_t reserved_1920[128];
 };
 

@@ -51,6 +51,7 @@ void CopyLiveFields(const DeviceInfoBlock& from, DeviceInfoBlock& to) {
   to.dac_running = from.dac_running;
   to.adc_position = from.adc_position;
   to.adc_words = from.adc_words;
+  std::ranges::copy(from.adc_lost, to.adc_lost);
   to.dac_position = from.dac_position;
   to.dac_blocks_sent = from.dac_blocks_sent;
   to.flag = from.flag;

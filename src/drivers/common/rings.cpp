@@ -48,6 +48,8 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
     if (lost <= rule_.most_filled) {
       position = VisitRing(ring, position, lost * words.size() % ring.size(),
                            [](auto piece, std::size_t) { std::ranges::fill(piece, 0); });
+      // The oldest stretch joins the next. What came between the two is given up, so that no lost word counts as one.
+      if (lost_words_[0].end != 0) lost_words_[1].begin = lost_words_[0].begin;
       std::shift_left(lost_words_.begin(), lost_words_.end(), 1);
       lost_words_.back() = {words_, words_ + lost * words.size()};
       words_ += lost * words.size();

@@ -58,6 +58,27 @@ TEST(AdcStream, EachFamilyHasItsRuleForGaps) {
   }
 }
 
+TEST(AdcStream, TellsOfEveryLostWordHoweverManyGapsThereAre) {
+  constexpr int kBlocks = 79;
+  constexpr int kToldExactly = 30;
+  Bench bench(16, Identity(2, 1));
+  ASSERT_EQ(bench.driver->Start(Side::kAdc), 0u);
+  for (int number = 1; number <= kBlocks; number += 2) FeedBlocks(bench, number, 1);
+  ASSERT_EQ(bench.driver->PutData(bench.block), 0u);  // Its caller has read it before the first gap.
+
+  const qxadc::DeviceInfoBlock block = bench.driver->GetData();
+  ASSERT_EQ(block.adc_words, std::uint64_t{kBlocks} * block.adc_block_words);
+  for (int number = 1; number <= kBlocks; ++number) {
+    const std::uint64_t word = block.adc_words - std::uint64_t(kBlocks - number + 1) * block.adc_block_words;
+    const bool is_told =
+        std::ranges::any_of(block.adc_lost, [=](auto lost) { return lost.begin <= word && word < lost.end; });
+    const bool is_lost = number % 2 == 0;
+    if (is_lost || number == 1 || number > kBlocks - kToldExactly) {
+      EXPECT_EQ(is_told, is_lost) << number;
+    }
+  }
+}
+
 TEST(AdcStream, KeepsATenthOfASecondInFlightWrapsAndEndsOnAFault) {
   Bench bench(12, Identity(1, 0, 2));
   EXPECT_EQ(bench.driver->BufferSize(Side::kAdc, 1007), 0x30000u);
