@@ -106,6 +106,11 @@ double LostByOverrun(const DeviceInfoBlock& before, std::chrono::duration<double
   return words >= before.adc_ring_words ? frames / before.adc_rate_hz : 0;
 }
 
+double UptimeAt(StartMoment moment) {
+  const std::chrono::duration<double> ago = std::chrono::steady_clock::now() - moment;
+  return UptimeSeconds() - ago.count();
+}
+
 bool HasFailed(int status) {
   // One that was unplugged or sent to sleep shows in the next read.
   return status != kOk && status != kNothingToStart && status != kBusy && status != kNotReady;
@@ -193,7 +198,10 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   StartRuns(false, before_first_sample, [&](const std::vector<int>& began, StartMoment told) {
     constexpr double kNoticeableS = 0.001;
     if (start_ticks != 0 || (began.empty() && !first)) return;
-    if (!first) first = told;
+    if (!first) {
+      first = told;
+      usual_start_s_ = UptimeAt(told) - prepared_s_;
+    }
     const std::chrono::duration<double> late = told - *first;
     if (late.count() > kNoticeableS) Delay(began, late.count());
   });
@@ -218,8 +226,7 @@ void Devices::StartFollowers(const TimeByUptime& time_at) {
     for (const Run& run : dac_runs_) place(run, [=](ChannelRings& echo) { echo.BeginAnewAt(now_s); });
   };
   StartRuns(true, place_all, [&](const std::vector<int>& began, StartMoment told) {
-    const std::chrono::duration<double> ago = Clock::now() - told;
-    const double began_s = time_at(UptimeSeconds() - ago.count());
+    const double began_s = time_at(UptimeAt(told));
     for (const int index : began) PlaceChannels(index, [=](const ChannelRings&) { return began_s; });
   });
   for (std::vector<Run>* runs : {&adc_runs_, &dac_runs_}) {
@@ -253,6 +260,7 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
   }
 
   before_first_sample();
+  prepared_s_ = UptimeSeconds();
   for (int index = 0; index < std::ssize(adc_runs_); ++index) {
     if (adc_runs_[index].follows == followers && modules_.adc[index].info.adc_running != 0) FindPlace(index);
   }
@@ -285,8 +293,7 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     run.stream = MakeAdcStream(module, run.channels, start_word, state_, follows_codes);
     const ChannelRings* const first = run.FirstListed();
     if (first && told != StartMoment() && module.info.start_time == 0) {
-      const std::chrono::duration<double> ago = Clock::now() - told;
-      run.late_s = usual_late_s_ = UptimeSeconds() - ago.count() - UptimeOf(*first);
+      run.late_s = UptimeAt(told) - UptimeOf(*first);
     }
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadOverdue();
@@ -489,8 +496,8 @@ void Devices::FindPlace(int index) {
   const int frame_words = info.adc_channel_count * info.adc_sample_words;
   if (!listed || known == taken_.end() || frame_words == 0 || module.ring_words == 0) return;
   const auto& [word, uptime_s] = known->second;
-  // The others are about to begin as late as they did the last time.
-  run.late_s = run.follows ? 0 : usual_late_s_;
+  // The others are about to be told, which takes as long as the last time. Their channels' time may lie ahead.
+  run.late_s = run.follows ? 0 : prepared_s_ + usual_start_s_ - UptimeOf(*listed);
   const double since_s = UptimeOf(*listed) + run.late_s - uptime_s;
   const std::int64_t place = word + std::llround(since_s * info.adc_rate_hz) * frame_words;
   const std::int64_t ring = module.ring_words;

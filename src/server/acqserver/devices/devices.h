@@ -156,7 +156,8 @@ class Devices {
   std::vector<Run> adc_runs_;
   std::vector<Run> dac_runs_;
   std::map<DeviceAddress, Taken> taken_;
-  double usual_late_s_ = 0;  ///< `Run::late_s` of the last module that was started.
+  double prepared_s_ = 0;     ///< When the modules were ready to be started, by `UptimeSeconds`.
+  double usual_start_s_ = 0;  ///< How long after that the first was told, the last time.
   std::map<DeviceAddress, Played> played_;
   std::optional<Begin> begin_;  ///< Until a timed start has come.
   SensorWatcher sensor_watcher_;

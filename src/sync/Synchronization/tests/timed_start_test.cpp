@@ -246,6 +246,21 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhileSomebodyHoldsOneOfThemExclusively) {
   }
 }
 
+TEST_F(TwoClocks, HaveOneTimeAlsoWhereOneIsHeldAndAThirdHasRunAheadOfBoth) {
+  constexpr int kHeld = 1;
+  rig_.Rewrite(
+      {modules_[0],
+       modules_[1],
+       {.type = 17, .serial = 3, .rate_hz = kRateHz, .inputs = {test::Dc(1)}, .more_keys = R"("drift": 10000)"}});
+  client_->WaitSeconds(client_->WaitForChannel("Sig_3_1"), 8);
+  ASSERT_EQ(qxadc::QxOpen(17, kHeld) | qxadc::QxExclusive1Open(17, kHeld), qxadc::kOk);
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  names_time_ = false;
+  ExpectOneTime("an output was taken");
+  ASSERT_EQ(qxadc::QxExclusive1Close(17, kHeld) | qxadc::QxClose(17, kHeld), qxadc::kOk);
+}
+
 TEST_F(TwoClocks, AStartForWhichNoModuleWaitsIsJournalledAndNamedTruly) {
   constexpr double kDayS = 24 * 3600;
   client_->satGPS(8);
