@@ -31,6 +31,8 @@ bool Lasts(Setting setting, float value) {
 }  // namespace
 
 void Wishes::Add(Wish wish) {
+  // At the start they are sent anyway.
+  limits_in_doubt_ |= wish.setting == Setting::kOutputs && Knows(wish.setting);
   entries_[wish.setting] = {wish.value, clock_.Now()};
 }
 

@@ -74,8 +74,8 @@ class Wishes {
   const platform::Clock& clock_;
   std::map<Setting, Entry> entries_;
   platform::Clock::SteadyTime last_heard_;
-  /// A supply that has left anything unanswered may have had its power cut. So the limits are repeated before it is
-  /// switched on.
+  /// Somebody may have changed them at the supply itself, and one that has left anything unanswered may have had its
+  /// power cut. So the limits are repeated before it is switched on.
   bool limits_in_doubt_ = false;
   bool were_off_ = false;  ///< At the last good poll.
   bool is_poll_bad_ = false;

@@ -55,6 +55,9 @@ TEST(Wishes, SwitchOnLastAndOnlyWithAllLimits) {
   EXPECT_EQ(Round(wishes), "");
   wishes.Add({Setting::kOutputs, 1});
   EXPECT_EQ(Round(wishes), "01238+");
+  wishes.NotePoll(true, false);
+  wishes.Add({Setting::kOutputs, 1});
+  EXPECT_EQ(Round(wishes), "01238+") << "somebody may have changed them at the supply itself";
 }
 
 TEST(Wishes, RepeatTheLimitsWhenTheSupplyExceedsOne) {
