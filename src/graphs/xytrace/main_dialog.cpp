@@ -93,12 +93,11 @@ QByteArray MainDialog::CollectBlock() {
 void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
   if (source == SettingsSource::kServer) return FollowChannels();
   const int speed_before = settings_.speed;
+  const Choices chosen_before = chosen_;
   plot_->CollectRanges(settings_);
   if (!ReadSettings(block.mid(kHeaderSize), settings_) && IsInitialised()) return;
   controls_->ShowSettings();
   plot_->ApplyLook(settings_);
-  // A running curve cannot hold points of two speeds, and the stored view needs the limits that go with it.
-  if (!IsInitialised() || settings_.speed != speed_before) plot_->PrepareRun(settings_);
   for (const Axis axis : kAxes) {
     for (const int place : {0, 1}) {
       const QString& name = settings_.sources[axis].channel_names[place];
@@ -113,6 +112,8 @@ void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
     const SourceInstrument& instrument = settings_.sources[axis].Instrument();
     if (meters_[axis].running() && meters_[axis].running() != &instrument) StartInstrument(axis);
   }
+  // A curve cannot hold points of two speeds or channels, and the stored view needs the limits that go with it.
+  if (!IsInitialised() || settings_.speed != speed_before || chosen_ != chosen_before) plot_->PrepareRun(settings_);
   plot_->ShowRanges(settings_);
 }
 
@@ -204,6 +205,7 @@ void MainDialog::PickChannel(Axis axis, int place, int channel) {
 void MainDialog::StartInstrument(Axis axis) {
   const SourceInstrument& instrument = settings_.sources[axis].Instrument();
   pairing_.Restart();
+  if (plot_->CurNumPoints() > 0) plot_->PrepareRun(settings_);  // The curve would pass for that of the new meter.
   if (!meters_[axis].Start(instrument, chosen_[axis], settings_.speed)) {
     ShowErrorLater("Ошибка подключения виртуального прибора");
   }

@@ -91,8 +91,30 @@ TEST_F(XytraceTest, PlotsAVoltageAgainstAFrequencyAtTheChosenSpeed) {
   EXPECT_NEAR(platform::LeadingNumbers(lines[8]).at(2), 100, 0.5);
   EXPECT_NEAR(platform::LeadingNumbers(lines.back()).at(1), 2000, 0.5);
 
+  Choose("y_instrument", 0);
+  EXPECT_EQ(plot.CurNumPoints(), 0) << "They are no values of that meter.";
+  Press("start");
+  ASSERT_TRUE(WaitFor([&] { return plot.CurNumPoints() > 0; }));
   Choose("x1", 0);
   EXPECT_EQ(plot.CurNumPoints(), 0) << "They are no values of that channel.";
+}
+
+TEST_F(XytraceTest, ThePanelsSettingsClearTheCurveOfAnotherChannelAlone) {
+  test::Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  Choose("x1", 1);
+  Choose("speed", kFast);
+  Press("start");
+  ASSERT_TRUE(WaitForPoint(1000, 0));
+  Press("stop");
+  QByteArray settings = panel.RequestSettings().data;
+  panel.SendSettings(settings);
+  EXPECT_GT(plot.CurNumPoints(), 0);
+
+  const QStringList names = program.channels().Names();
+  settings.replace(platform::ToAnsi("X1 = " + names[1]), platform::ToAnsi("X1 = " + names[0]));
+  panel.SendSettings(settings);
+  EXPECT_EQ(plot.CurNumPoints(), 0);
 }
 
 TEST_F(XytraceTest, AMeterReturnsToItsChannelWhenThatIsBack) {
