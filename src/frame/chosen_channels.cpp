@@ -52,6 +52,8 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
     const bool is_known = id == choice.written_id || id == choice.meant.id;
     if (is_edit && is_known && (!has_index || index == IndexIn(choice, shown))) continue;
+    // The present view is that of a channel that has not been seen yet.
+    if (source == SettingsSource::kProgram && !choice.scale) choice.scale.emplace();
     // Files of earlier versions may hold 0, which is also a record's first channel.
     const bool has_id = id != kUnknownChannelId && (id != 0 || (!has_index && shown.IsRecord()));
     if (!has_id && is_start) {

@@ -144,6 +144,12 @@ TEST(ChosenChannels, HaveANewScaleByTheUsersChoiceAlone) {
   EXPECT_TRUE(program.HasNewScale(live)) << "The view is the record's.";
   program.TakeFromPanel({1, kB.id}, live);
   EXPECT_FALSE(program.HasNewScale(live)) << "It comes with its view.";
+
+  const ChannelList others({force, in("Pa", kC)});
+  ProgramOnAChannel early(others, {1, kB.id}, SettingsSource::kFile);
+  EXPECT_FALSE(early.HasNewScale(others));
+  early.Pick(0, others, others);
+  EXPECT_TRUE(early.HasNewScale(others)) << "picked in place of one that was never there";
 }
 
 TEST(ChosenChannels, AreChosenByTheListThatTheUserSaw) {
