@@ -9,6 +9,7 @@
 #include "platform/machine.h"
 #include "platform/program.h"
 #include "server/dataport/channel_cursor.h"
+#include "server/shared/published_signal.h"
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/home.h"
@@ -236,6 +237,34 @@ TEST_F(Publishing, AResultGoesByTheClockOfItsSourceWhereverBothMoveInTheList) {
   time_zero_s = time_zero_s - 300;  // The modules' clocks have lost so much.
   const int result_index = index_of("result");
   EXPECT_TRUE(WaitFor([&] { return client_.StartTimeByClock(result_index) - client_.StartTimeByClock() > 250; }));
+}
+
+TEST_F(Publishing, NothingButNanForLongerThanAPauseMeansThatThereIsNoSignal) {
+  const QSignalSpy changes(&client_, &CDataportCtrl::Modify);
+  const auto count = [&] { return changes.count(QVariantList{server::kSignalChanged}); };
+  int expected = 0;
+  for (const int rate_hz : {1, 10, 1000}) {
+    SCOPED_TRACE(rate_hz);
+    const QString name = QString("result at %1 Hz").arg(rate_hz);
+    test::Publisher result(name, rate_hz);
+    const int index = client_.WaitForChannel(name);
+    const auto publish = [&](float value, int blocks) {
+      const std::vector<float> block(std::max(rate_hz / 10, 1), value);
+      for (int i = 0; i < blocks; ++i) result.Append(block);
+    };
+    publish(1, 1);
+    publish(NAN, 2);
+    EXPECT_FALSE(client_.IsAway(index));
+    publish(1, 1);
+    publish(NAN, 25);
+    const test::Publisher moves_the_list("other", 1);
+    EXPECT_TRUE(client_.IsAway(index));
+    EXPECT_TRUE(WaitFor([&] { return count() == expected + 1; }));
+    publish(1, 1);
+    EXPECT_FALSE(client_.IsAway(index));
+    EXPECT_TRUE(WaitFor([&] { return count() == expected + 2; }));
+    expected += 2;
+  }
 }
 
 TEST_F(Publishing, DescriptionReachesReadersAndOnlyAChangeIsAnnounced) {

@@ -11,6 +11,7 @@
 #include "measurements/vibgauge/remote.h"
 #include "measurements/vibgauge/watch.h"
 #include "platform/keys/key_sender.h"
+#include "server/shared/published_signal.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -81,7 +82,7 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 void MainDialog::OnServerModify(int reason) {
-  if (reason != server::kChannelDescribed) contact_.ReadModules();
+  if (reason != server::kChannelDescribed && reason != server::kSignalChanged) contact_.ReadModules();
   MultiMeter::OnServerModify(reason);
 }
 

@@ -15,6 +15,7 @@
 #include "platform/machine.h"
 #include "platform/program.h"
 #include "platform/text.h"
+#include "server/shared/published_signal.h"
 
 namespace qelora::netpublish {
 namespace {
@@ -104,7 +105,9 @@ void CNetSenderDlg::FollowServer() {
     if (port_.IsFileGPS() == 0) context_.selection.ForgetRecord();
     DescribeAgain();
   };
-  connect(&port_, &CDataportCtrl::Modify, &list_pause_, qOverload<>(&QTimer::start));
+  connect(&port_, &CDataportCtrl::Modify, this, [this](int reason) {
+    if (reason != server::kSignalChanged) list_pause_.start();
+  });
   connect(&port_, &CDataportCtrl::FileMode, this, on_time_jump);
   connect(&port_, &CDataportCtrl::StartFile, this, on_time_jump);
   port_.SetHostWindow(OwnWindow());

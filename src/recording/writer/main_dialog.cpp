@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "frame/entry_guard.h"
+#include "server/shared/published_signal.h"
 
 namespace qelora::writer {
 namespace {
@@ -36,7 +37,8 @@ CWriterDlg::CWriterDlg(std::chrono::milliseconds settling_time) : CDialog_QEL(kP
   connect(&server_watch_, &QTimer::timeout, this, &CWriterDlg::WatchServer);
 }
 
-void CWriterDlg::OnServerModify(int) {
+void CWriterDlg::OnServerModify(int reason) {
+  if (reason == server::kSignalChanged) return;  // What is missing is written as NaN.
   recorder_.Suspend();
   settling_.start();
 }

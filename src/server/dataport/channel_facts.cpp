@@ -3,6 +3,7 @@
 #include "platform/text.h"
 #include "server/dataport/channel_view.h"
 #include "server/dataport/parts.h"
+#include "server/shared/published_signal.h"
 
 namespace qelora::dataport {
 namespace {
@@ -174,7 +175,10 @@ std::optional<ChannelKind> CDataportCtrl::Kind(int channel) const {
 }
 
 bool CDataportCtrl::IsAway(int channel) const {
-  return server::IsAway(Kind(channel).value_or(ChannelKind::kGone));
+  const std::optional<ChannelKind> kind = Kind(channel);
+  if (!kind || server::IsAway(*kind)) return true;
+  return server::IsPublished(*kind) &&
+         parts_->connection.state().ledger().valueless_s[channel] > server::kLongestValuelessS;
 }
 
 int CDataportCtrl::IdChan(int channel, int* id) const {

@@ -160,7 +160,7 @@ class CDataportCtrl : public QObject {
   int GetStatus(int channel) const;
   /// GetStatus by name; empty when there is no such channel.
   std::optional<ChannelKind> Kind(int channel) const;
-  /// Whether no signal comes from there: the module is gone, the input is switched off, or there is no such channel.
+  /// Whether no signal comes: the module is gone, the input is off, nothing but NaN is published, or there is none.
   bool IsAway(int channel) const;
   /// Stores the identity, which outlives rebuilds of the list and may be negative.
   int IdChan(int channel, int* id) const;

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <limits>
@@ -10,6 +11,8 @@
 #include "server/dataport/parts.h"
 #include "server/dataport/published_records.h"
 #include "server/dataport/ring_io.h"
+#include "server/shared/clients.h"
+#include "server/shared/published_signal.h"
 
 namespace qelora::dataport {
 
@@ -86,9 +89,22 @@ void StorePublished(server::PhysChanS& descriptor, std::span<float> ring, std::i
   descriptor.AddedCount.Add(static_cast<std::int32_t>(std::max<std::int64_t>(0, std::min(end - previous_end, room))));
 }
 
+/// Takes note of whether a channel's new samples hold any value. True when its signal has ended or is back.
+bool FollowSignal(server::SharedWord<double>& valueless_s, std::span<const float> samples, double new_s) {
+  const double before_s = valueless_s;
+  if (!std::ranges::all_of(samples, [](float x) { return std::isnan(x); })) {
+    valueless_s = 0;
+  } else {
+    // A pause may cost one whole block, however long that is.
+    valueless_s = before_s == 0 ? std::numeric_limits<double>::min() : before_s + std::max(new_s, 0.0);
+  }
+  const auto is_away = [](double span_s) { return span_s > server::kLongestValuelessS; };
+  return is_away(before_s) != is_away(valueless_s);
+}
+
 /// Empty when `may_wait` and the server has yet to take the channel's previous block.
-std::optional<int> TryPublish(const Connection& connection, const Block& block, const WriteRules& rules,
-                              bool may_wait) {
+std::optional<int> TryPublish(const Connection& connection, const Block& block, const WriteRules& rules, bool may_wait,
+                              bool& has_signal_changed) {
   const RingAccess rings = connection.Rings();
   const PublishedRecords records(connection);
   if (!records) return Code::kNoServer;
@@ -105,15 +121,23 @@ std::optional<int> TryPublish(const Connection& connection, const Block& block, 
   server::ChanEntryS& entry = connection.info().ChanEntry[record->list_index];
   entry.CurLevel = entry.MaxLevel != 0 ? dsp::MinMax(block.samples).Peak() / entry.MaxLevel : 0;
   const std::int64_t end = SampleAtTime(block.end_time_s, record->rate_hz) - descriptor.StartCount;
+  const std::int64_t new_samples = end - descriptor.VirtWriteEnd;
   StorePublished(descriptor, ring, end, block.samples, rules.marks_gaps);
+  has_signal_changed = FollowSignal(connection.state().ledger().valueless_s[record->list_index], block.samples,
+                                    new_samples / double{record->rate_hz});
   return Code::kOk;
 }
 
 int Publish(const Connection& connection, const Block& block, const WriteRules& rules) {
   std::optional<int> code;
-  platform::PollUntil([&] { return (code = TryPublish(connection, block, rules, true)).has_value(); },
-                      kHandOverTimeout);
-  return code ? *code : *TryPublish(connection, block, rules, false);
+  bool has_signal_changed = false;
+  const auto try_publish = [&](bool may_wait) {
+    return (code = TryPublish(connection, block, rules, may_wait, has_signal_changed)).has_value();
+  };
+  if (!platform::PollUntil([&] { return try_publish(true); }, kHandOverTimeout)) try_publish(false);
+  // Not under the slot's lock.
+  if (has_signal_changed) server::NotifyClients(connection.state(), server::Notice::kModify, server::kSignalChanged);
+  return *code;
 }
 
 int Drive(const Connection& connection, DacBuffers& buffers, const Block& block, const WriteRules& rules) {

@@ -70,6 +70,8 @@ struct ClientLedger {
   /// The number of the channel by whose clock a published one goes, because a program has made it from that. 0 where
   /// none is known.
   std::array<SharedWord<std::int32_t>, kMaxChannels> source_numbers;
+  /// For how long a client has published nothing but NaN there, since the end of the first such block.
+  std::array<SharedWord<double>, kMaxChannels> valueless_s;
   /// They are given upwards from 1, also by the next server.
   SharedWord<std::int32_t> last_channel_number;
   /// The latest ones, of which the next takes the place `departure_count` modulo their number.

@@ -37,6 +37,7 @@ void ChannelTable::Build(const std::vector<Channel>& own) {
 
   for (std::size_t index = 0; index < listed_blocks_.size(); ++index) {
     listed_blocks_[index]->source = state_.ledger().source_numbers[index];
+    listed_blocks_[index]->valueless_s = state_.ledger().valueless_s[index];
   }
   const std::vector<Block*> kept = KeepBlocks(own, published);
   std::vector<Channel> channels;
@@ -52,6 +53,7 @@ void ChannelTable::Build(const std::vector<Channel>& own) {
       Claim(*block, channel.Key());
       block->number = state_.ledger().last_channel_number.Add(1) + 1;
       block->source = 0;
+      block->valueless_s = 0;
     }
     if (!block) {
       refused << platform::ReadField(channel.parameters.Commentary);
@@ -190,6 +192,7 @@ void ChannelTable::Write(const std::vector<Channel>& channels, const std::vector
     info.ChanEntry[index] = entries[index];
     state_.ledger().channel_numbers[index] = blocks[index]->number;
     state_.ledger().source_numbers[index] = blocks[index]->source;
+    state_.ledger().valueless_s[index] = blocks[index]->valueless_s;
     blocks[index]->rings.Attach(info.ChanEntry[index], info.PhysChan[index]);
     listed_.push_back(&blocks[index]->rings);
   }

@@ -69,6 +69,7 @@ class ChannelTable {
     std::optional<ChannelKey> owner;
     std::int32_t number = 0;  ///< See `ClientLedger::channel_numbers`.
     std::int32_t source = 0;  ///< See `ClientLedger::source_numbers`.
+    double valueless_s = 0;   ///< See `ClientLedger::valueless_s`.
     bool listed = false;
   };
 
