@@ -160,6 +160,8 @@ void MainDialog::ChooseAwaited() {
       chosen_[axis][place] = {index};
       following_.Take(chosen_, channels(), SettingsSource::kProgram);
       awaited_[axis][place].clear();
+      pairing_.Restart();
+      if (plot_->CurNumPoints() > 0) plot_->PrepareRun(settings_);  // That was the stand-in's curve.
     }
   }
 }

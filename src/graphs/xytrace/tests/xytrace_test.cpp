@@ -166,8 +166,12 @@ TEST(Xytrace, TurnsToAStoredChannelAsSoonAsItIsListed) {
   test::RunningDialog<MainDialog> program;
   const QWidget& list = test::Control(program, "x1");
   EXPECT_EQ(test::TextOf(list), "Sig_1_1");
+  const auto& plot = test::Control<xychart::CXychartCtrl>(program, "plot");
+  test::Click(test::Control(program, "start"));
+  ASSERT_TRUE(WaitFor([&] { return plot.CurNumPoints() > 0; }));
   const test::Publisher later("Later", 100), late("Late", 100);
   EXPECT_TRUE(test::WaitForText(list, "Late"));
+  EXPECT_EQ(plot.CurNumPoints(), 0) << "Its stand-in's points would pass for its own.";
 }
 
 TEST_F(XytraceTest, ThePhaseMeterGetsBothChannelsAndItsOwnSpeedCommand) {
