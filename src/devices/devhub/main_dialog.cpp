@@ -29,6 +29,16 @@ constexpr std::uint32_t WM_SAVE_DEVICES = platform::WM_USER + 2;
 constexpr std::chrono::seconds kAutosaveDelay{1};
 constexpr char kPropertiesText[] = "Свойства";
 
+/// Null for what belongs to no converter module.
+const converter::device* DeviceOf(const object& node) {
+  return node.channel ? node.channel->owner() : node.module.get();
+}
+
+std::optional<qxadc::DeviceInfoBlock> SettingsOf(const object& node) {
+  const converter::device* const module = DeviceOf(node);
+  return module ? module->read_settings() : std::nullopt;
+}
+
 /// A file that is there is never overwritten.
 void EnsureSensorDatabase() {
   QFile::copy(pathctl::InstalledProgram(QString("template/") + formats::kSensorsConfigName),
@@ -58,6 +68,7 @@ CDevhubDlg::CDevhubDlg() : QDialog(nullptr, Qt::Window) {
     if (!save_has_failed_) ScheduleAutosave();  // Else each change of the list would bring the same complaint.
   });
   connect(&crawler_, &crawler::server_lost, this, &QDialog::reject);
+  connect(&crawler_, &crawler::modules_changed, this, &CDevhubDlg::GiveBackUnsaved);
   autosave_timer_.setSingleShot(true);
   autosave_timer_.callOnTimeout(this, &CDevhubDlg::SaveDevicesConfig);
 
@@ -134,7 +145,6 @@ void CDevhubDlg::ConnectViews() {
     if (node->interface)
       connect(node->interface.get(), &vinto::device_vintoAU::Written, this, &CDevhubDlg::ShowFailure);
     if (node->sensor) connect(node->sensor.get(), &vinto::device::Refused, this, &CDevhubDlg::ShowFailure);
-    if (node->kind == Kind::kInput) RestoreSupply(*node);
   });
 }
 
@@ -186,15 +196,17 @@ void CDevhubDlg::ShowProperties() {
   if (!node || is_editing_) return;
   StopIdentifyingModuleOf(*node);
   const std::vector<formats::DeviceConfig> confirmed = known_modules_;
-  if (node->kind == Kind::kInput) RememberModuleOf(*node);
+  const auto before = SettingsOf(*node);
+  if (node->kind == Kind::kInput) RememberModuleOf(*node);  // For its description, if the module goes meanwhile.
   crawler_.set_enabled(false);
   is_editing_ = true;
   const bool is_confirmed = CPropertiesDlg(*node, this).exec() == QDialog::Accepted;
   is_editing_ = false;
   if (!is_confirmed) known_modules_ = confirmed;
+  NoteChange(*node, before);  // Cancel leaves the gain as it is.
   if (std::exchange(save_is_waiting_, false)) SaveDevicesConfig();
   if (is_confirmed) {
-    if (node->kind == Kind::kInput) RememberModuleOf(*node);  // Its sensor supply may have changed.
+    RememberModuleOf(*node);
     change_is_pending_ = true;
     ScheduleAutosave();
   }
@@ -207,7 +219,10 @@ void CDevhubDlg::ToggleEnabled() {
   if (!node) return;
   if (node->kind == Kind::kInput) {
     StopIdentifyingModuleOf(*node);
+    const auto before = SettingsOf(*node);
     node->channel->set_enabled(!node->channel->enabled());
+    NoteChange(*node, before);
+    RememberModuleOf(*node);
     change_is_pending_ = true;
   } else if (node->sensor) {
     node->sensor->set_active(!node->sensor->active());
@@ -235,22 +250,26 @@ void CDevhubDlg::StopIdentifyingModuleOf(const object& node) {
   if (identified && (identified.get() == &node || identified.get() == node.parent)) StopIdentifying();
 }
 
-void CDevhubDlg::RememberModuleOf(const object& input) {
-  const auto file = formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
-  auto module = input.parent ? describe_module(*input.parent, file) : std::nullopt;
+void CDevhubDlg::RememberModuleOf(const object& node) {
+  const object* const place = node.kind == Kind::kInput ? node.parent : &node;
+  if (!place || !place->module || !place->module->read_settings()) return;
+  auto module = describe_module(*place, formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName)));
   if (!module) return;
   std::erase_if(known_modules_,
                 [&](const auto& known) { return known.type == module->type && known.serial == module->serial; });
   known_modules_.push_back(std::move(*module));
 }
 
-void CDevhubDlg::RestoreSupply(const object& input) {
-  // The server gives a module that comes back what the file says.
-  const converter::PendingEdits::Input place = input.channel->input();
-  const formats::DeviceConfig* const module = formats::FindDevice(known_modules_, place.type, place.serial);
-  if (!module) return;
-  const int mode = supply_mode(*module, place.physical);
-  if (mode != input.channel->icp()) input.channel->set_icp(mode);
+void CDevhubDlg::NoteChange(const object& node, const std::optional<qxadc::DeviceInfoBlock>& before) {
+  const converter::device* const module = DeviceOf(node);
+  const auto after = SettingsOf(node);
+  if (before && after) unsaved_settings_.Add(module->type(), module->serial(), *before, *after);
+}
+
+void CDevhubDlg::GiveBackUnsaved() {
+  if (unsaved_settings_.IsEmpty()) return;
+  unsaved_settings_.GiveBack(crawler_.control().PointAllInfo(),
+                             formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName)));
 }
 
 void CDevhubDlg::RefreshRows(const object& node) {
@@ -288,6 +307,7 @@ QString CDevhubDlg::TrySave() {
   save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.edits(), known_modules_);
   if (save_has_failed_) return SaveFailureText(path);
   known_modules_.clear();
+  unsaved_settings_.Clear();
   change_is_pending_ = crawler_.edits().HasUnsaved();  // Of a module that is away.
   return {};
 }

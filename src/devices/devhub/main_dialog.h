@@ -5,6 +5,7 @@
 #include <array>
 #include <memory>
 
+#include "devices/devhub/converter/unsaved_settings.h"
 #include "devices/devhub/model/crawler.h"
 #include "devices/devhub/views/devices_list.h"
 #include "devices/devhub/views/devices_tree.h"
@@ -43,9 +44,10 @@ class CDevhubDlg : public QDialog {
   void StopIdentifying();
   /// Before a change that the end of the identification would undo.
   void StopIdentifyingModuleOf(const object& node);
-  void RememberModuleOf(const object& input);
-  /// For an input that is back before its module's edits were saved.
-  void RestoreSupply(const object& input);
+  void RememberModuleOf(const object& node);
+  /// `before` tells what the module was like before a change of the node.
+  void NoteChange(const object& node, const std::optional<qxadc::DeviceInfoBlock>& before);
+  void GiveBackUnsaved();
   void RefreshRows(const object& node);
   void RefreshModel();
 
@@ -68,8 +70,9 @@ class CDevhubDlg : public QDialog {
   bool autosave_ = true;
   bool change_is_pending_ = false;  ///< Until it is stored.
   bool save_has_failed_ = false;
-  /// What the modules with edited inputs were like, until that is saved: one may be away by then, or have been.
+  /// What the edited modules were like, until that is saved: one may be away by then.
   std::vector<formats::DeviceConfig> known_modules_;
+  converter::UnsavedSettings unsaved_settings_;
   QTimer autosave_timer_;
   /// The properties dialog is open, and its edits may yet be cancelled: a save waits until it closes.
   bool is_editing_ = false;

@@ -21,4 +21,13 @@ std::optional<Identity> FindModule(const server::ServerInfoS& info, int type, in
   return std::nullopt;
 }
 
+std::vector<std::pair<int, int>> ModulesInUse(const server::ServerInfoS& info) {
+  std::vector<std::pair<int, int>> modules;
+  const int count = server::InFileMode(info) ? 0 : std::min(info.adc_module_count.Load(), server::kMaxModules);
+  for (int module = 0; module < count; ++module) {
+    modules.emplace_back(info.Module[module].Type, info.Module[module].Serial);
+  }
+  return modules;
+}
+
 }  // namespace qelora::devhub::converter

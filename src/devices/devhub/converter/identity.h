@@ -1,6 +1,8 @@
 #pragma once
 
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "qxadc/qxadc.h"
 #include "server/shared/listed_module.h"
@@ -24,6 +26,8 @@ struct Identity {
 Identity IdentifyModule(const server::ServerInfoS& info, int module);
 /// The module of this type and serial number. Empty when the server does not list it.
 std::optional<Identity> FindModule(const server::ServerInfoS& info, int type, int serial);
+/// The types and serial numbers of the modules that the server reads; none while it plays a record.
+std::vector<std::pair<int, int>> ModulesInUse(const server::ServerInfoS& info);
 
 /// A module that QxADC keeps open while this lives.
 class OpenedModule {

@@ -40,8 +40,12 @@ void crawler::Clear() {
 }
 
 void crawler::Poll(const std::stop_token& stop) {
+  std::vector<std::pair<int, int>> modules;
   for (int watches = 1; platform::SleepUnlessStopped(kServerWatchPeriod, stop); ++watches) {
     if (control().NumFileUsed(0) == dataport::UseCode::kServerLost) emit server_lost();
+    auto present = converter::ModulesInUse(control().PointAllInfo());
+    if (present != modules) emit modules_changed();
+    modules = std::move(present);
     if (watches < kWatchesPerCrawl) continue;
     watches = 0;
     const int epoch = epoch_;

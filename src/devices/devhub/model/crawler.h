@@ -42,6 +42,8 @@ class crawler : public QObject {
   /// After every crawl: an input or a gateway may have been switched by somebody else.
   void crawled();
   void server_lost();
+  /// Within a tenth of a second, also while crawling is off.
+  void modules_changed();
 
  private:
   void Poll(const std::stop_token& stop);

@@ -85,12 +85,6 @@ std::optional<formats::DeviceConfig> describe_module(const object& node, std::sp
   return device;
 }
 
-int supply_mode(const formats::DeviceConfig& module, int input) {
-  const formats::ChannelConfig* const channel = module.FindChannel(input);
-  if (!converter::HasInput(module.settings.HCPChannel, input)) return 0;
-  return channel && channel->Preamplifier == kSuppliedInput ? 1 : 2;
-}
-
 namespace {
 
 /// A module that is away, with its input as the user has described it. Empty when the list does not have it.

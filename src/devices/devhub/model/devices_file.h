@@ -12,9 +12,6 @@ namespace qelora::devhub {
 /// stored settings; empty when it has none.
 std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file);
 
-/// The mode of an input's sensor supply, as devices.cfg tells it: 0 for none, 1 or 2.
-int supply_mode(const formats::DeviceConfig& module, int input);
-
 /// Merges the tree's modules and their inputs into devices.cfg, and the edits of modules that are away. `known` tells
 /// what such modules were like when they were edited, which is newer than the file. False when the file could not be
 /// saved.

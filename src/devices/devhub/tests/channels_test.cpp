@@ -316,5 +316,48 @@ TEST(Saving, AConfirmedEditOutlastsARefreshAndAReplug) {
   EXPECT_EQ(+BlockOf(15).icp_mask, 1u);
 }
 
+TEST(Saving, WhatIsSwitchedOutlastsEveryLookForModulesAndIsGivenBackOnlyThen) {
+  const test::RigModule module{.inputs = {Dc(0), Dc(0)}};
+  const test::RigModule other{.serial = 15, .inputs = {Dc(0)}};
+  const test::Rig rig({module});
+  test::SaveDevicesConfig(test::DeviceAsItIs(2));
+  test::Client client;
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  hub.Menu("Sig_1_2", "Отключить");
+  hub.Edit("Sig_1_1", "cancel", [](QWidget& dialog) { Click(Control(dialog, "gain up")); });
+  hub.Edit(kModuleRow, "ok", [](QWidget& dialog) {
+    Page(dialog, "Частота дискретизации");
+    Pick(dialog, "adc rate", "50000");
+  });
+  const auto is_as_set = [] {
+    const qxadc::DeviceInfoBlock block = BlockOf(15);
+    return block.adc_channel_mask == 0b01 && block.gain_code[0] == 1 && block.adc_rate_hz == 50'000;
+  };
+  ASSERT_TRUE(is_as_set());
+  const QStringList rows{kModuleRow, " Sig_1_1", " (Sig_1_2)"};
+  const QStringList other_rows{"SIMULATED ADC № 15", " Sig_1_1"};
+
+  rig.Rewrite({module, other});
+  hub.Row("Sig_2_1");
+  EXPECT_TRUE(test::WaitFor(is_as_set)) << "another module came";
+  rig.Rewrite({other});
+  ASSERT_TRUE(hub.WaitForRows(other_rows));
+  rig.Rewrite({module});
+  ASSERT_TRUE(hub.WaitForRows(rows));
+  EXPECT_TRUE(test::WaitFor(is_as_set)) << "it was unplugged itself";
+
+  client.OnOffChannel(0, 1, 1);
+  hub.Give("refresh");
+  ASSERT_TRUE(hub.WaitForRows({kModuleRow, " Sig_1_1", " Sig_1_2"}));
+  EXPECT_EQ(+BlockOf(15).adc_channel_mask, 0b11u) << "another program has switched it on";
+
+  hub.Menu("Sig_1_2", "Отключить");
+  rig.Rewrite({other});
+  ASSERT_TRUE(hub.WaitForRows(other_rows));
+  hub.Give("save");
+  EXPECT_EQ(InDevicesFile("//Device[@serial=4242]/Channel"), "1") << "it was away at the save";
+}
+
 }  // namespace
 }  // namespace qelora::devhub
