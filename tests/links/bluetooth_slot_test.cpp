@@ -147,6 +147,17 @@ TEST_F(BluetoothSlot, SamplesThatLookLikeAnAnswerStaySamplesAndAZeroFrameBeginsA
   EXPECT_EQ(slot_->Block().change_counter, changes + 2);
 }
 
+TEST_F(BluetoothSlot, FramesThatTheRunBeforeHasLeftArePassedOver) {
+  Open(10);
+  ASSERT_EQ(slot_->Start({}, caller_), 0u);
+  for (const std::uint32_t number : {1, 2}) SendFrame(number);
+  ASSERT_TRUE(ReachesPosition(2 * 252));
+  ASSERT_EQ(slot_->Stop({}, caller_) | slot_->Start({}, caller_), 0u);
+  for (const std::uint32_t number : {3, 4, 5, 1}) SendFrame(number);
+  ASSERT_TRUE(WaitFor([this] { return slot_->Block().flag == 1; }));
+  EXPECT_EQ(slot_->Block().adc_position, 252);
+}
+
 TEST_F(BluetoothSlot, EachStartOfTheDacSends20FramesUntilTheAdcStarts) {
   Open(10);
   script_.Take();

@@ -238,6 +238,15 @@ TEST_F(EthernetSlot, GapsAreJudgedByTheFrameNumbers) {
               ElementsAre(1, before + 504, 64'512, 64 * 504, 2 * 512));
 }
 
+TEST_F(EthernetSlot, FramesThatTheRunBeforeHasLeftArePassedOver) {
+  OpenQuietly(19);
+  ASSERT_EQ(slot_->Start({}, caller_), 0u);
+  SendFrames({1, 2}, 2);
+  ASSERT_EQ(slot_->Stop({}, caller_) | slot_->Start({}, caller_), 0u);
+  SendFrames({3, 4, 5, 1}, 1);
+  EXPECT_EQ(slot_->Block().adc_position, slot_->Block().adc_block_words);
+}
+
 TEST_F(EthernetSlot, ALostStreamEndsItsRunAlsoWhereTheCommandLinkIsThere) {
   OpenQuietly(19);
   ASSERT_EQ(slot_->Start({}, caller_), 0u);

@@ -139,7 +139,7 @@ bool BluetoothSlot::TakeStreamFrame(State& state, const BthFrame& frame) {
     // The run has ended, or has lost its order: what follows its zero frame is a new one, which begins with the
     // first input wherever the ring stands.
     if (state.adc_writer.Progress() != 0) ++state.block.change_counter;
-    state.adc_writer = RingWriter(profile_.gaps);
+    state.adc_writer = RingWriter(profile_.gaps, state.adc_writer);
     if (frame != BthFrame{}) state.frames_to_drain = profile_.drained_frames;
   }
   return false;

@@ -30,9 +30,9 @@ void RingWriter::Describe(qxadc::DeviceInfoBlock& block) const {
 
 bool RingWriter::IsOfEarlierRun(std::uint64_t number, std::uint64_t due) {
   if (has_begun_ || number <= due || old_blocks_ == rule_.most_old_blocks) return false;
-  // Two in a row tell of the blocks that were lost before them.
+  // Two in a row tell of the blocks that were lost before them, unless the run before would have gone on so.
   const bool follows = number == std::exchange(last_old_, number) + 1;
-  if (follows && number - due <= rule_.most_filled) return false;
+  if (follows && number < end_before_ && number - due <= rule_.most_filled) return false;
   ++old_blocks_;
   return true;
 }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <limits>
 #include <span>
 
 #include "qxadc/device_info.h"
@@ -31,7 +32,12 @@ class RingWriter {
     kBroken,     ///< Not written, for a long gap.
   };
 
-  explicit RingWriter(const GapRule& rule) : rule_(rule) {}
+  /// Before the first run.
+  RingWriter() = default;
+  /// For the run that follows that of `before`, of which the module may still hold blocks.
+  RingWriter(const GapRule& rule, const RingWriter& before) : rule_(rule), is_run_(true) {
+    if (before.is_run_) end_before_ = before.expected_;
+  }
 
   /// The number of the last block; under `numbers_from_0` that of the next.
   std::uint64_t Progress() const { return expected_; }
@@ -51,6 +57,8 @@ class RingWriter {
   bool IsOfEarlierRun(std::uint64_t number, std::uint64_t due);
 
   GapRule rule_;
+  bool is_run_ = false;
+  std::uint64_t end_before_ = std::numeric_limits<std::uint64_t>::max();  ///< Where the run before ended, if known.
   std::uint64_t expected_ = 0;
   std::uint64_t lost_ = 0;
   std::uint64_t words_ = 0;

@@ -160,7 +160,7 @@ class Slot {
     std::deque<qxadc::CardCommand> raw_frames;  ///< That came unasked, for `ReceiveCommand`.
     platform::Clock::SteadyTime last_answer{};
 
-    RingWriter adc_writer{GapRule()};
+    RingWriter adc_writer;
     std::uint64_t adc_frames = 0;  ///< Since the start.
     int frames_to_drain = 0;
     bool dac_is_sending = false;

@@ -53,7 +53,7 @@ StatusWord Slot::StartAdc(Timeout t) {
     block.adc_position = 0;
     block.adc_words = 0;
     block.flag = 0;
-    state.adc_writer = RingWriter(profile_.gaps);
+    state.adc_writer = RingWriter(profile_.gaps, state.adc_writer);
     state.adc_frames = state.frames_to_drain = 0;
     with_dac = block.dac_running;
     block.adc_running = HoldsTwoTransfers(block.adc_ring_words, block.adc_transfer_words);

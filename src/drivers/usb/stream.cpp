@@ -137,7 +137,7 @@ int AdcStream::Begin() {
   Drain(device_, Pipe::kAdc, kStaleBytes);
   framing_ = NewFraming();
   const DeviceInfoBlock block = live_.With([this](const DeviceInfoBlock& now) {
-    writer_ = RingWriter(profile_.gaps);  // Others may be asking it for the lost blocks.
+    writer_ = RingWriter(profile_.gaps, writer_);  // Others may be asking it for the lost blocks.
     return now;
   });
   const double words = kTimeInFlightS * block.adc_rate_hz * block.adc_channel_count * block.adc_sample_words;

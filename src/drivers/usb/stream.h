@@ -93,7 +93,7 @@ class AdcStream : public Stream {
   const platform::Clock& clock_;
   Stream& dac_;
   Framing framing_{false};
-  RingWriter writer_{{}};
+  RingWriter writer_;
 };
 
 class DacStream : public Stream {

@@ -24,7 +24,7 @@ constexpr Profile kTuvi{
                .has_digital_commands = false,
                .reads_clock_status = false},
     .adc = {0x100000, Size::Fixed(2), Size::Fixed(252)},
-    .gaps = {.most_old_blocks = 2, .survives_long_gap = true},
+    .gaps = {.survives_long_gap = true},
     .is_plain = true,
     .keeps_alive = false,
     .stops_adc_alone = true,

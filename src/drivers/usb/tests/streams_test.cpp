@@ -16,10 +16,10 @@ std::span<std::int16_t> RingOf(const Bench<>& bench, Side side) {
           static_cast<std::size_t>(side == Side::kAdc ? block.adc_ring_words : block.dac_ring_words)};
 }
 
-/// Blocks with these numbers, all of whose words are 1.
-void FeedBlocks(const Bench<>& bench, std::uint64_t first, int count) {
+/// Blocks with these numbers, all of whose words are the same.
+void FeedBlocks(const Bench<>& bench, std::uint64_t first, int count, std::int16_t word = 1) {
   AdcBlock block{};
-  block.words.fill(1);
+  block.words.fill(word);
   for (block.number = first; block.number < first + count; ++block.number)
     bench.device->Feed(std::bit_cast<Block>(block));
 }
@@ -55,6 +55,28 @@ TEST(AdcStream, EachFamilyHasItsRuleForGaps) {
     EXPECT_EQ(block.adc_running, c.runs_on);
     EXPECT_EQ(block.status, c.runs_on ? 0 : 0x0B0800u);
     EXPECT_EQ(block.change_counter != counter, c.is_change);
+  }
+}
+
+TEST(AdcStream, PassesOverWhatTheRunBeforeHasLeftInTheModule) {
+  constexpr int kOldBlocks = 3;
+  for (const Family& family : Families()) {
+    for (const bool had_transfer : {true, false}) {
+      SCOPED_TRACE(testing::Message() << family.name << " after " << had_transfer << " transfers");
+      const Bench bench(family.type, Identity(2, 1));
+      const int transfer = bench.block.adc_transfer_blocks;
+      const int first = family.type == 14 ? 0 : 1;
+      ASSERT_EQ(bench.driver->Start(Side::kAdc), 0u);
+      if (had_transfer) FeedBlocks(bench, first, transfer);
+      ASSERT_EQ(bench.driver->Stop(Side::kAdc) | bench.driver->Start(Side::kAdc), 0u);
+      FeedBlocks(bench, first + (had_transfer ? transfer : 5), kOldBlocks, 7);
+      const int count = (kOldBlocks / transfer + 1) * transfer + transfer - kOldBlocks;
+      FeedBlocks(bench, first, count, 2);
+
+      const qxadc::DeviceInfoBlock block = bench.driver->GetData();
+      ASSERT_EQ(block.adc_position, count * block.adc_block_words);
+      EXPECT_THAT(RingOf(bench, Side::kAdc).first(block.adc_position), testing::Each(2));
+    }
   }
 }
 
