@@ -113,15 +113,14 @@ std::vector<float> ShockLaw::NextPulse(int /*due*/) {
   return drive;
 }
 
-bool ShockLaw::Judge(const PlayedPulse& pulse) {
+ReadResult ShockLaw::Judge(const PlayedPulse& pulse) {
   const std::ptrdiff_t window = std::ssize(required_);
   const std::ptrdiff_t margin = MarginOf(profile_, Rate());
   const auto [read, record, motion] = ReadSensor(control().id, pulse);
   std::vector<float> echo(window);
   const double echo_end_s = pulse.answer_s + static_cast<double>(window) / Rate() - AnswerDelay();
-  if (read == ReadResult::kRefused || port().Read(port().Echo(), echo_end_s, echo) == ReadResult::kRefused) {
-    return false;
-  }
+  const ReadResult worst = std::min(read, port().Read(port().Echo(), echo_end_s, echo));
+  if (!IsUnbroken(worst)) return worst;
   const bool is_overloaded = CheckOverload(read);
   std::vector<float> upward = record;
   dsp::Scale(upward, profile_.Sign());
@@ -139,7 +138,7 @@ bool ShockLaw::Judge(const PlayedPulse& pulse) {
   if (peak <= std::max(least_peak, kLeastAboveRest * rest_peak)) {
     // The main stage is watched by its own clock. An approach that still rises has yet to be heard.
     if (!is_main && tells_level && ++unheard_ * profile_.PeriodSeconds() > LongestSilence(profile_)) ReportSilence();
-    return true;
+    return worst;
   }
   unheard_ = 0;
 
@@ -160,9 +159,9 @@ bool ShockLaw::Judge(const PlayedPulse& pulse) {
   CheckShakerLimits(shock.row);
   const shaker::ShockRow row = shock.row;
   Publish(std::move(shock));
-  if (is_overloaded || !tells_level) return true;
+  if (is_overloaded || !tells_level) return worst;
   is_main ? Correct(peak) : Calibrate(row, pulse.gain);
-  return true;
+  return worst;
 }
 
 void ShockLaw::BeginPreliminaryStage(float gain) {
@@ -195,7 +194,7 @@ ShockLaw::SensorRecord ShockLaw::ReadSensor(shaker::ChannelId sensor, const Play
   std::vector<float> samples(start + rest);
   const double end_s = (std::round(pulse.answer_s * Rate()) + static_cast<double>(rest)) / Rate();
   SensorRecord record{port().Read(sensor, end_s, samples)};
-  if (record.read == ReadResult::kRefused) return record;
+  if (!IsUnbroken(record.read)) return record;
   // The mean of the motion is the sensor's offset, which may drift in a long test.
   const std::span motion = std::span(samples).subspan(start - before, before + after);
   shaker::SubtractOffset(samples, dsp::Mean(motion));

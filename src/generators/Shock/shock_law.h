@@ -23,14 +23,14 @@ class ShockLaw : public shaker::SeriesLaw {
   int PreliminaryPulsesLeft() const override;
   std::vector<float> NextPulse(int due) override;
   float PulseGain() const override;
-  bool Judge(const PlayedPulse& pulse) override;
+  shaker::ReadResult Judge(const PlayedPulse& pulse) override;
 
   /// The first pulse has at most this gain.
   void BeginPreliminaryStage(float gain);
   void BeginMainStage();
   /// By the preliminary pulses heard so far.
   void SetGain();
-  /// What a sensor gave about a shock, without its offset. Both are empty when that is refused.
+  /// What a sensor gave about a shock, without its offset. Both are empty when there is nothing to measure.
   struct SensorRecord {
     shaker::ReadResult read;
     std::vector<float> window = {};  ///< With a margin at either end.

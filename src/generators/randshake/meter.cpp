@@ -60,12 +60,12 @@ bool Meter::AwaitsSpectra(double end_s) const {
 
 shaker::ProbedSensors Meter::Probe(double end_s) {
   const shaker::ProbedSensors probed = ProbeSensors(port_, rows_, end_s);
-  if (!probed.can_be_read) broken_until_s_ = end_s;
+  if (!IsUnbroken(probed.read)) broken_until_s_ = end_s;
   return probed;
 }
 
 const Measurement* Meter::Measure(double end_s) {
-  if (Read(port_.Echo(), end_s, drive_samples_) == ReadResult::kRefused) return nullptr;
+  if (!IsUnbroken(Read(port_.Echo(), end_s, drive_samples_))) return nullptr;
   Measurement& result = measurement_;
   result.drive_peak_mv = dsp::MinMax(drive_samples_).Peak();
   result.drive_rms_mv = dsp::StandardDeviation(drive_samples_);
@@ -76,7 +76,7 @@ const Measurement* Meter::Measure(double end_s) {
     if (!row.IsSensor()) continue;
     std::vector<float>& samples = samples_[index];
     const ReadResult read = Read(row.id, end_s, samples);
-    if (read == ReadResult::kRefused) return nullptr;
+    if (!IsUnbroken(read)) return nullptr;
     const double to_g = shaker::GravitiesPerUnit(row.unit);
     Reading& reading = result.rows[index];
     reading.is_overloaded = read == ReadResult::kClipped;
@@ -114,9 +114,9 @@ std::shared_ptr<const Spectrum> Meter::FreshSpectrum(shaker::ChannelId channel) 
 }
 
 ReadResult Meter::Read(shaker::ChannelId channel, double end_s, std::span<float> samples) {
-  const ReadResult result = port_.Read(channel, end_s, samples);
-  if (result == ReadResult::kRefused) broken_until_s_ = end_s;
-  return result;
+  last_read_ = port_.Read(channel, end_s, samples);
+  if (!IsUnbroken(last_read_)) broken_until_s_ = end_s;
+  return last_read_;
 }
 
 bool Meter::AddSpectra(double end_s) {

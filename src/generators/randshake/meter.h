@@ -58,8 +58,10 @@ class Meter {
   bool AwaitsSpectra(double end_s) const;
 
   shaker::ProbedSensors Probe(double end_s);
-  /// The second that ends at `end_s`. Null when a read is refused; else valid until the next call.
+  /// The second that ends at `end_s`. Null when a read is refused or has a gap; else valid until the next call.
   const Measurement* Measure(double end_s);
+  /// Whether a gap was all that kept the last measurement from a result.
+  bool HasMetGap() const { return last_read_ == shaker::ReadResult::kGap; }
   /// In that second; see `RandomDrive::ToneMeter`.
   double ToneSquare(std::size_t first, std::span<const float> cosine, std::span<const float> sine) const;
 
@@ -81,7 +83,8 @@ class Meter {
   std::vector<float> drive_samples_;
   /// By row, in the sensor's unit.
   std::vector<std::vector<float>> samples_;
-  /// Up to where reads have been refused.
+  shaker::ReadResult last_read_ = shaker::ReadResult::kWhole;
+  /// Up to where reads have been refused or had gaps.
   double broken_until_s_ = 0;
   Measurement measurement_;
 };

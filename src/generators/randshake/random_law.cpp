@@ -67,19 +67,21 @@ void RandomLaw::Cycle() {
   const auto is_enough = [&](bool has_spectra) { return has_spectra || (rest_ && meter_.AwaitsSpectra(end_s)); };
   if (rest_ && output().IsDisturbed(end_s - 1, end_s)) {  // The drive has yet to be heard.
     const shaker::ProbedSensors probed = meter_.Probe(end_s);
-    if (!probed.can_be_read || !is_enough(meter_.HasSpectra())) return output().Interrupt();
+    if (!IsUnbroken(probed.read) || !is_enough(meter_.HasSpectra())) return output().Interrupt();
+    is_watched_ = false;
     std::ignore = output().CompleteCycle(end_s - kHeardS, end_s);
     if (probed.overload) return Alarm(*probed.overload);
-  } else {
-    const Measurement* measured = meter_.Measure(end_s);
-    if (!measured || !is_enough(measured->has_spectra)) return output().Interrupt();
+  } else if (const Measurement* measured = meter_.Measure(end_s)) {
+    if (!is_enough(measured->has_spectra)) return output().Interrupt();
     const bool is_undisturbed = output().CompleteCycle(measured->from_s, end_s);
     if (const auto overload = FindOverload(setup_.rows, measured->rows)) return Alarm(*overload);
-    if (!rest_) {
-      LearnRest(*measured);
-    } else if (is_undisturbed && measured->has_spectra) {
-      Control(*measured, end_s);
-    }
+    is_watched_ = rest_ && is_undisturbed && measured->has_spectra;
+    if (!rest_) LearnRest(*measured);
+    if (is_watched_) Control(*measured, end_s);
+  } else if (!meter_.HasMetGap()) {
+    return output().Interrupt();
+  } else if (!PassOverGap(*now_s)) {
+    return;
   }
   due_s_ = end_s + 1;
   if (IsRunning()) QueueSecond(end_s + kLeadS);
@@ -114,6 +116,21 @@ bool RandomLaw::IsReadyToDrive(double now_s) {
   if (rest_ || waited > kAnalyserPatience || meter_.HasSpectra(started_ + kRingDownTime)) return true;
   std::ignore = output().CompleteCycle(now_s, now_s);
   return false;
+}
+
+bool RandomLaw::PassOverGap(double now_s) {
+  if (!rest_) return false;  // Nothing plays yet, and the next second is soon whole.
+  const shaker::ProbedSensors probed = meter_.Probe(now_s);
+  // No limit is checked until the next measurement, so there must have been one just before.
+  if (!is_watched_ || probed.read == shaker::ReadResult::kRefused) {
+    output().Interrupt();
+    return false;
+  }
+  if (!IsUnbroken(probed.read)) return false;  // The queue lasts for a moment more.
+  is_watched_ = false;
+  std::ignore = output().CompleteCycle(now_s - kHeardS, now_s);
+  if (probed.overload) Alarm(*probed.overload);
+  return IsRunning();
 }
 
 void RandomLaw::LearnRest(const Measurement& measured) {

@@ -60,6 +60,8 @@ class RandomLaw : public shaker::ControlLaw {
   void OnResume() override;
 
   bool IsReadyToDrive(double now_s);
+  /// For a second with a gap. True when the drive goes on without having been measured.
+  bool PassOverGap(double now_s);
   void LearnRest(const Measurement& measured);
   void QueueSecond(double start_s);
   void WriteSecond();
@@ -126,6 +128,8 @@ class RandomLaw : public shaker::ControlLaw {
   /// Whether a level above 0 has been reached: a schedule may begin with silence.
   bool knows_drive_ = false;
   bool may_jump_ = false;
+  /// Whether the last second was measured, with its spectra.
+  bool is_watched_ = false;
   /// By row; from when the sensor first answered at a settled level.
   std::vector<std::vector<float>> line_gains_;
   /// From when on the last jump of the drive plays; infinite until it is queued.

@@ -110,26 +110,22 @@ std::vector<float> BurstLaw::NextPulse(int due) {
   return burst;
 }
 
-bool BurstLaw::Judge(const PlayedPulse& pulse) {
+ReadResult BurstLaw::Judge(const PlayedPulse& pulse) {
   shaker::HeardShock burst{.record = std::vector<float>(SamplesIn(profile_.period_ms, Rate()))};
   std::vector<float> echo(SamplesIn(profile_.duration_ms, Rate()));
   const auto end_of = [&](const std::vector<float>& samples) {
     return (std::round(pulse.answer_s * Rate()) + static_cast<double>(samples.size())) / Rate();
   };
   const ReadResult read = port().Read(control().id, end_of(burst.record), burst.record);
-  if (read == ReadResult::kRefused ||
-      port().Read(port().Echo(), end_of(echo) - AnswerDelay(), echo) == ReadResult::kRefused) {
-    return false;
-  }
+  std::vector<float> before(pulse.kind == Stage::kPreliminary ? std::lround(shaker::kHumS * Rate()) : 0);
+  const ReadResult worst = std::min({read, port().Read(port().Echo(), end_of(echo) - AnswerDelay(), echo),
+                                     before.empty() ? read : port().Read(control().id, end_of({}), before)});
+  if (!IsUnbroken(worst)) return worst;
   const bool is_overloaded = CheckOverload(read);
   shaker::SubtractOffset(burst.record, dsp::Mean(burst.record));
   const std::size_t pause = std::min(burst.record.size() - echo.size(), SamplesIn(kLongestPauseMs, Rate()));
   const std::span rest = std::span(burst.record).subspan(echo.size(), pause);
-  if (pulse.kind == Stage::kPreliminary) {
-    std::vector<float> before(std::lround(shaker::kHumS * Rate()));
-    if (port().Read(control().id, end_of({}), before) == ReadResult::kRefused) return false;
-    shaker::SubtractHum(burst.record, before, rest);
-  }
+  if (!before.empty()) shaker::SubtractHum(burst.record, before, rest);
   const float peak = shaker::PeakMagnitude(burst.record);
   const float rest_peak = std::max(meter().noise_floor().peak, LastingPeak(rest, Rate()));
   burst.row = {peak, shaker::ComputeVelocityDisplacement(burst.record, Rate(), control().unit),
@@ -145,7 +141,7 @@ bool BurstLaw::Judge(const PlayedPulse& pulse) {
   if (pulse.kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts && !is_overloaded) CheckCoefficient();
   Publish(std::move(burst));
   if (pulse.kind == Stage::kPreliminary && !is_overloaded) Calibrate(pulse.gain, peak, rest_peak);
-  return true;
+  return worst;
 }
 
 void BurstLaw::Calibrate(float gain, float peak, float rest_peak) {

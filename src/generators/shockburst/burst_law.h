@@ -29,7 +29,7 @@ class BurstLaw : public shaker::SeriesLaw {
   int PreliminaryPulsesLeft() const override { return approach_.HasArrived() ? preliminary_left_ : 1; }
   std::vector<float> NextPulse(int due) override;
   float PulseGain() const override { return stage() == shaker::Stage::kMain ? gain_ : approach_.Gain(); }
-  bool Judge(const PlayedPulse& pulse) override;
+  shaker::ReadResult Judge(const PlayedPulse& pulse) override;
 
   /// The first burst has at most this gain.
   void BeginPreliminaryStage(float gain);

@@ -65,7 +65,7 @@ std::optional<double> LevelMeter::MeasureDrive(double frequency_hz, double end_s
   frequency_hz_ = frequency_hz;
   is_filtered_ = true;
   block_.resize(BlockLength(frequency_hz));
-  if (port_.Read(port_.Echo(), end_s, block_) == ReadResult::kRefused || !ReadReferences()) return std::nullopt;
+  if (!Read(port_.Echo(), block_) || !ReadReferences()) return std::nullopt;
   filter_.Filter(block_, block_);
   if (!FindPeriods(PeriodsPerBlock(frequency_hz))) return std::nullopt;
   const double amplitude_mv = AmplitudeByRms(Periods(block_));
@@ -91,15 +91,14 @@ void LevelMeter::TakeLastSecond(double frequency_hz, double end_s) {
 }
 
 std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
-  const ReadResult result = port_.Read(sensor.id, end_s_, block_);
-  if (result == ReadResult::kRefused) return std::nullopt;
+  if (!Read(sensor.id, block_)) return std::nullopt;
   shaker::SubtractOffset(block_, dsp::Mean(block_));
   if (is_filtered_) filter_.Filter(block_, block_);
   const std::span<const float> periods = Periods(block_);
   const double gravities = shaker::GravitiesPerUnit(sensor.unit);
   const auto in_g = [&](double level) { return std::max(level, kLeastLevel) * gravities; };
 
-  Reading reading{.is_overloaded = result == ReadResult::kClipped};
+  Reading reading{.is_overloaded = last_read_ == ReadResult::kClipped};
   if (sensor.role == Role::kControl || sensor.method == Method::kSelective) {
     const double selective = SelectiveAmplitude(periods);
     reading.level_g = reading.selective_g = in_g(selective);
@@ -121,11 +120,15 @@ std::size_t LevelMeter::BlockLength(double frequency_hz) const {
   return static_cast<std::size_t>(std::min(periods * rate_hz_ / frequency_hz + kSpareSamples, kLongestBlock));
 }
 
+bool LevelMeter::Read(shaker::ChannelId channel, std::span<float> samples) {
+  last_read_ = port_.Read(channel, end_s_, samples);
+  return IsUnbroken(last_read_);
+}
+
 bool LevelMeter::ReadReferences() {
   sine_.resize(block_.size());
   cosine_.resize(block_.size());
-  return port_.Read(port_.Published(kSineReference), end_s_, sine_) != ReadResult::kRefused &&
-         port_.Read(port_.Published(kCosineReference), end_s_, cosine_) != ReadResult::kRefused;
+  return Read(port_.Published(kSineReference), sine_) && Read(port_.Published(kCosineReference), cosine_);
 }
 
 /// The last whole periods, at most so many; false when there is none.

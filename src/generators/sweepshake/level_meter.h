@@ -30,7 +30,7 @@ struct Reading {
 };
 
 /// Measures levels over the whole periods of the drive that end last before a moment. Every function that returns an
-/// optional returns nothing when a read was refused.
+/// optional returns nothing when a read was refused or has a gap.
 class LevelMeter {
  public:
   /// It filters off what lies well above `highest_hz`. `reference_mv` is the amplitude of the reference channels.
@@ -45,9 +45,13 @@ class LevelMeter {
   /// For measuring noise, without a drive and a filter: takes the whole periods of the last second.
   void TakeLastSecond(double frequency_hz, double end_s);
   std::optional<Reading> Measure(const shaker::CHANNELINFO& sensor);
+  /// Whether a gap was all that kept the last measurement from a result.
+  bool HasMetGap() const { return last_read_ == shaker::ReadResult::kGap; }
 
  private:
   std::size_t BlockLength(double frequency_hz) const;
+  /// False when there is nothing to measure.
+  bool Read(shaker::ChannelId channel, std::span<float> samples);
   bool ReadReferences();
   bool FindPeriods(int most);
   std::span<const float> Periods(const std::vector<float>& block) const;
@@ -60,6 +64,7 @@ class LevelMeter {
   SwingMeter swing_;
   shaker::DoubleIntegrator integrator_;
 
+  shaker::ReadResult last_read_ = shaker::ReadResult::kWhole;
   double end_s_ = 0;
   double frequency_hz_ = 0;
   bool is_filtered_ = true;

@@ -127,7 +127,7 @@ void SweepLaw::MeasureNoise(double now_s) {
     return;
   }
   meter_.TakeLastSecond(target_.frequency_hz, now_s);
-  if (!ReadSensors(true)) return output().Interrupt();
+  if (!ReadSensors(true)) return GiveUpCycle();
   std::ignore = output().CompleteCycle(now_s, now_s);
   if (const auto overload = FindOverload(setup_.rows, readings_)) return Alarm(*overload);
   knows_noise_ = true;
@@ -140,13 +140,13 @@ void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
   const double from_s = now_s - meter_.BlockSeconds(heard_hz);
   if (output().IsDisturbed(from_s, now_s)) {  // The drive has yet to be heard.
     const shaker::ProbedSensors probed = ProbeSensors(port(), setup_.rows, now_s);
-    if (!probed.can_be_read) return output().Interrupt();
-    std::ignore = output().CompleteCycle(from_s, now_s);
+    if (probed.read == shaker::ReadResult::kRefused) return output().Interrupt();
+    if (IsUnbroken(probed.read)) std::ignore = output().CompleteCycle(from_s, now_s);
     if (probed.overload) Alarm(*probed.overload);
     return;
   }
   const std::optional<double> drive_mv = meter_.MeasureDrive(heard_hz, now_s);
-  if (!drive_mv || !ReadSensors(false)) return output().Interrupt();
+  if (!drive_mv || !ReadSensors(false)) return GiveUpCycle();
   if (!output().CompleteCycle(from_s, now_s)) return;
 
   has_measured_ = true;
@@ -172,6 +172,10 @@ bool SweepLaw::ReadSensors(bool control_only) {
     readings_[index] = *reading;
   }
   return true;
+}
+
+void SweepLaw::GiveUpCycle() {
+  if (!meter_.HasMetGap()) output().Interrupt();
 }
 
 double SweepLaw::Combined(double Reading::*level) const {

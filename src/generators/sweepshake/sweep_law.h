@@ -49,6 +49,8 @@ class SweepLaw : public shaker::ControlLaw {
   void MeasureNoise(double now_s);
   void MeasureAndControl(double now_s, double cycle_s);
   bool ReadSensors(bool control_only);
+  /// For a measurement without a result. After a gap the drive is held.
+  void GiveUpCycle();
   double Combined(double Reading::*level) const;
 
   void Approach(double cycle_s);

@@ -168,21 +168,28 @@ bool ShakerStand::Fetch(shaker::ChannelId id, double end_s, std::span<float> sam
   if (!channels_.contains(id)) return false;
   const Channel& channel = channels_[id];
   const std::int64_t end = SampleAt(end_s);
-  return !channel.is_refused && !HasMissed(id, end - std::ssize(samples), end) &&
-         end <= channel.frozen_at.value_or(end) && channel.ring.Copy(end, samples) &&
-         std::ranges::none_of(samples, [](float sample) { return std::isnan(sample); });
+  const std::int64_t first = end - std::ssize(samples);
+  const bool is_there = !channel.is_refused && !HasMissed(id, first, end) && end <= channel.frozen_at.value_or(end);
+  if (!is_there || !channel.ring.Copy(end, samples)) return false;
+  if (IsPublished(id) || id == Echo()) return true;
+  for (const Span& gap : gaps_) {
+    for (std::int64_t lost = std::max(first, gap.from); lost < std::min(end, gap.to); ++lost) {
+      samples[lost - first] = std::numeric_limits<float>::quiet_NaN();
+    }
+  }
+  return true;
 }
 
 bool ShakerStand::HasMissed(shaker::ChannelId id, std::int64_t first, std::int64_t end) {
   if (IsPublished(id)) return false;
   if (id == Echo() && first < SampleAt(Origin())) return true;
-  return std::ranges::any_of(
-      standstills_, [&](const Standstill& standstill) { return first < standstill.to && end > standstill.from; });
+  return std::ranges::any_of(standstills_,
+                             [&](const Span& standstill) { return first < standstill.to && end > standstill.from; });
 }
 
 double ShakerStand::Origin() {
   double origin_s = 0;
-  for (const Standstill& standstill : standstills_) {
+  for (const Span& standstill : standstills_) {
     if (standstill.to <= played_.End()) origin_s = static_cast<double>(standstill.to) / module_.rate_hz;
   }
   return origin_s;

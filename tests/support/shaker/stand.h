@@ -63,6 +63,8 @@ class ShakerStand : public shaker::Port {
   void RestartModules(double pause_s = 0.3);
   /// Whether reads of the channel are refused.
   void RefuseReads(shaker::ChannelId channel, bool refuse = true) { channels_.at(channel).is_refused = refuse; }
+  /// The sensors miss what has just been sampled, as when their module loses a block.
+  void LoseSamples(double seconds) { gaps_.push_back({SampleAt(Now() - seconds), SampleAt(Now())}); }
   /// Whether the channel's time stands still, as when its module is gone.
   void Freeze(shaker::ChannelId channel, bool freeze = true);
   /// Every write, or each of the next ones, returns this code; 0 ends that.
@@ -125,7 +127,7 @@ class ShakerStand : public shaker::Port {
   bool SetAttenuation(float factor) override;
 
   /// In samples of the inputs.
-  struct Standstill {
+  struct Span {
     std::int64_t from;
     std::int64_t to;
   };
@@ -149,7 +151,8 @@ class ShakerStand : public shaker::Port {
   double output_step_mv_ = 0;
   FakeClock clock_;
   std::int64_t ticks_ = 0;
-  std::vector<Standstill> standstills_;
+  std::vector<Span> standstills_;
+  std::vector<Span> gaps_;
 
   std::vector<float> queue_;
   std::int64_t queued_frames_ = 0;

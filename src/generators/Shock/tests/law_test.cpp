@@ -368,6 +368,47 @@ TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilen
   for (const shaker::ShockRow& row : first.table) EXPECT_NEAR(row.acceleration, 10, 0.3);
 }
 
+TEST(ShockLaw, APulseWhosePeakIsLostIsIssuedAgainAtItsLevelAndTwoInARowInterruptTheTrain) {
+  for (const int in_a_row : {1, 2}) {
+    SCOPED_TRACE(in_a_row);
+    ShockRun run(TenG());
+    ASSERT_TRUE(run.UntilShocks(3));
+    for (int lost = 0; lost < in_a_row; ++lost) {
+      const auto is_hit = [&] {
+        return PeakOf(run.stand.InputBetween(0, run.stand.Now() - 0.02, run.stand.Now())) > 8;
+      };
+      ASSERT_TRUE(run.Until(is_hit));
+      run.stand.LoseSamples(0.02);
+      run.For(0.5);
+    }
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(run.results.table.size(), 10);
+    const std::vector<test::FoundPulse> pulses = MainPulses(run);
+    ASSERT_EQ(pulses.size(), 10 + in_a_row);
+    for (const test::FoundPulse& pulse : pulses) EXPECT_NEAR(pulse.peak, 10, 0.5);
+    const bool is_one_train = std::abs(run.kRateHz * (pulses.size() - 1) - (pulses.back().first - pulses[0].first)) < 5;
+    EXPECT_EQ(is_one_train, in_a_row == 1);
+  }
+}
+
+TEST(ShockLaw, ALostBlockStopsNoNoiseUnlessItsLimitsGoUnwatched) {
+  ShockRun run(TenG());
+  const auto quietest = [&](double period_s) {
+    double peak_mv = INFINITY;
+    for (int gap = 0; gap < 5; ++gap) {
+      run.stand.LoseSamples(0.0025);
+      for (double passed_s = 0; passed_s < period_s; passed_s += 0.1) {
+        run.For(0.1);
+        peak_mv = std::min(peak_mv, PeakOf(run.stand.OutputBetween(run.stand.Now() - 0.1, run.stand.Now())));
+      }
+    }
+    return peak_mv;
+  };
+  run.For(3);
+  EXPECT_GT(quietest(2), 10);
+  EXPECT_EQ(quietest(0.5), 0);
+}
+
 TEST(ShockLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoShockTooStrong) {
   const struct {
     bool preliminary;

@@ -40,7 +40,7 @@ ProbedSensors ProbeSensors(Port& port, const std::vector<CHANNELINFO>& rows, dou
   for (const CHANNELINFO& row : rows) {
     if (!row.IsSensor()) continue;
     const ReadResult result = port.Probe(row.id, end_s);
-    if (result == ReadResult::kRefused) return {.can_be_read = false};
+    probed.read = std::min(probed.read, result);
     if (result == ReadResult::kClipped && row.GuardsShaker() && !probed.overload) probed.overload = OverloadOf(row);
   }
   return probed;

@@ -61,7 +61,8 @@ std::optional<JournalEntry> FindOverload(const std::vector<CHANNELINFO>& rows, c
 
 /// What the newest samples of a test's sensors say, while longer blocks are still disturbed.
 struct ProbedSensors {
-  bool can_be_read = true;
+  /// The worst of them.
+  ReadResult read = ReadResult::kWhole;
   /// For the first one that guards the shaker and stays at the end of its range.
   std::optional<JournalEntry> overload = {};
 };

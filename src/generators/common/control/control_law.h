@@ -57,7 +57,8 @@ class ControlLaw {
   ControlLaw(const LawContext& context, platform::Clock::Duration cycle_period);
 
   /// Called at each step of a running test. When data are due: read them, tell `Output::CompleteCycle` (or
-  /// `Output::Interrupt` of a refusal), correct only if they are undisturbed, and queue the drive.
+  /// `Output::Interrupt` of a refusal), correct only if they are undisturbed, and queue the drive. Data with a gap
+  /// complete no cycle: the drive is held as it is, and the output's watch interrupts it unless whole ones soon come.
   virtual void Cycle() = 0;
   /// The output has been silenced, and the queue is lost. It may come several times for one trouble, also in a pause.
   virtual void OnInterruption() = 0;

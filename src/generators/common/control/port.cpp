@@ -20,6 +20,7 @@ constexpr std::size_t kNewestSamples = 256;
 
 ReadResult Port::Read(ChannelId channel, double end_s, std::span<float> samples) {
   if (!Fetch(channel, end_s, samples)) return ReadResult::kRefused;
+  if (dsp::HasNan(samples)) return ReadResult::kGap;
   const double clipped = ClippedShare(channel, samples);
   if (clipped == 0) return ReadResult::kWhole;
   return clipped > kHarmlessShare ? ReadResult::kClipped : ReadResult::kPeaksCut;
@@ -28,6 +29,7 @@ ReadResult Port::Read(ChannelId channel, double end_s, std::span<float> samples)
 ReadResult Port::Probe(ChannelId channel, double end_s) {
   std::array<float, kNewestSamples> newest;
   if (!Fetch(channel, end_s, newest)) return ReadResult::kRefused;
+  if (dsp::HasNan(newest)) return ReadResult::kGap;
   return ClippedShare(channel, newest) == 1 ? ReadResult::kClipped : ReadResult::kWhole;
 }
 

@@ -16,13 +16,19 @@ struct MeasuringRange {
 };
 
 /// What a read gave. A sensor whose converter clips reads too low, and a loop that believes it drives the shaker ever
-/// harder.
+/// harder. From the worst to the best.
 enum class ReadResult {
-  kRefused,   ///< Nothing: the block is not there, or holds a NaN.
+  kRefused,   ///< Nothing: the block is not there.
+  kGap,       ///< Nothing to measure: a module has lost some of the samples, and a peak may be among them.
   kClipped,   ///< The true level is above that of the samples.
   kPeaksCut,  ///< So few samples clip that a level is as it was, but a peak is not.
   kWhole,
 };
+
+/// Whether there is something to measure.
+constexpr bool IsUnbroken(ReadResult read) {
+  return read > ReadResult::kGap;
+}
 
 /// Whether the true peak is above the highest sample. To a guard, such a peak lies above every limit.
 constexpr bool HasCutPeaks(ReadResult read) {
@@ -58,7 +64,7 @@ class Port {
   /// Nothing else may move the shaker.
   friend class Output;
 
-  /// False when the block is refused or holds a NaN.
+  /// False when the block is refused. Lost samples are NaN.
   virtual bool Fetch(ChannelId channel, double end_s, std::span<float> samples) = 0;
   /// Empty, from 0 to 0, for a channel that is not listed.
   virtual MeasuringRange Range(ChannelId channel) = 0;

@@ -43,7 +43,7 @@ bool ServerPort::Fetch(ChannelId channel, double end_s, std::span<float> samples
   if (!index) return false;
   const double own_end_s = end_s - data_.ClockLag(*index, EchoIndex(), end_s);
   // The list may shift under the read.
-  return data_.GetData(*index, 0, own_end_s, samples) == Code::kOk && HasHeldSettings(channel, *index) &&
+  return data_.GetData(*index, 0, own_end_s, samples) >= Code::kOk && HasHeldSettings(channel, *index) &&
          data_.ChannelId(*index) == channel;
 }
 

@@ -485,6 +485,33 @@ TEST(RandomLaw, PausesAndInterruptionsAreNoTestTimeAndNeverRaiseTheDrive) {
   EXPECT_LT(run.Loudest(settled_s), 1.1 * kFullRms);
 }
 
+TEST(RandomLaw, ALostBlockHoldsTheDriveForASecondAndFurtherOnesInterruptIt) {
+  for (const int lines : {2048, 16384}) {
+    SCOPED_TRACE(lines);
+    TestRun run(FlatProfile({kLongAbruptStage}, lines));
+    run.ReachLevel();
+    run.For(20);
+    const double level_s = run.stand.Now();
+    const double drive_mv = run.DriveRms(5);
+    for (int gap = 0; gap < 4; ++gap) {
+      run.stand.LoseSamples(0.0025);
+      run.For(5.3);
+    }
+    EXPECT_GT(run.Quietest(level_s), 0.85 * kFullRms);
+    EXPECT_LT(run.Loudest(level_s), 1.15 * kFullRms);
+
+    run.stand.Rewire(Table({test::Resonance(500)}, 5));  // What is heard now would have the drive raised.
+    double quietest_mv = drive_mv;
+    for (int step = 0; step < 30; ++step) {
+      if (step % 5 == 0) run.stand.LoseSamples(0.0025);
+      run.For(0.1);
+      EXPECT_LT(run.DriveRms(0.1), 1.5 * drive_mv);
+      quietest_mv = std::min(quietest_mv, run.DriveRms(0.1));
+    }
+    EXPECT_EQ(quietest_mv, 0);
+  }
+}
+
 TEST(RandomLaw, PausesOfTheModulesThatFollowEachOtherEndNoTest) {
   for (const int lines : {2048, 16384}) {
     for (const double apart_s : {2, 4, 6, 8}) {

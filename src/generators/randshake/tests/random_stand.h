@@ -36,7 +36,7 @@ class StandSpectra final : public SpectrumSource {
     const int blocks = static_cast<double>(length) / rate_hz > 0.4 ? 10 : 100;
     const auto step = static_cast<std::size_t>(rate_hz / blocks);
     std::vector<float> samples(length + (blocks - 1) * step);
-    if (stand_.Read(channel, stand_.Now() - late_s, samples) == shaker::ReadResult::kRefused) return spectrum;
+    if (!IsUnbroken(stand_.Read(channel, stand_.Now() - late_s, samples))) return spectrum;
 
     const double scale = 2 / (rate_hz * dsp::SumOfSquares(window_.Weights()) * blocks);
     std::vector<float> density(length / 2);

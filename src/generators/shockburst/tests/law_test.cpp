@@ -205,6 +205,23 @@ TEST(BurstLaw, ARestartBeforeABurstIsJudgedRaisesNoAlarmAndTheBurstIsIssuedAgain
   EXPECT_EQ(Bursts(run).size(), 6);
 }
 
+TEST(BurstLaw, ABurstWhoseAnswerHasAGapIsIssuedAgainOnTheSameTrain) {
+  BurstRun run(FiveG(5));
+  ASSERT_TRUE(run.UntilShocks(2));
+  const auto is_hit = [&] {
+    return test::PeakOf(run.stand.OutputBetween(run.stand.Now() - 0.02, run.stand.Now())) > 0;
+  };
+  ASSERT_TRUE(run.Until(is_hit));
+  run.For(0.06);
+  run.stand.LoseSamples(0.0025);
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(run.results.table.size(), 5);
+  const std::vector<test::FoundPulse> bursts = Bursts(run);
+  ASSERT_EQ(bursts.size(), 6);
+  const double period = run.profile.period_ms / 1000 * kRateHz;
+  EXPECT_NEAR(bursts.back().first - bursts.front().first, 5 * period, 25);
+}
+
 TEST(BurstLaw, ALimitPausesAlsoForABurstThatIsJudgedInAPause) {
   BurstRun run(FiveG());
   run.setup.shaker.acceleration_g = 9;

@@ -521,6 +521,30 @@ TEST(SweepLaw, AnInterruptionDropsTheDriveSkipsNothingAndAsksOnlyAfterFiveSecond
   }
 }
 
+TEST(SweepLaw, ALostBlockHoldsTheDriveAsItIsAndOnlyAMomentWithoutAWholeMeasurementInterruptsIt) {
+  SweepRun run(Dwell(100));
+  const auto lose_blocks = [&](double seconds, double period_s) {
+    for (const double end_s = run.stand.Now() + seconds; run.stand.Now() < end_s - 0.01; run.For(period_s)) {
+      run.stand.LoseSamples(0.0025);
+    }
+  };
+  run.For(2);  // Until the noise is known.
+  lose_blocks(40, 1);
+  ASSERT_EQ(run.stand.CountInJournal(kAtLevel), 1) << "reached in spite of them";
+  lose_blocks(10, 0.5);
+  for (double from_s = run.stand.Now() - 10; from_s < run.stand.Now() - 0.01; from_s += 0.1) {
+    ASSERT_NEAR(PeakOf(run.stand.InputBetween(0, from_s, from_s + 0.1)), 1, 0.03);
+  }
+
+  const double drive_mv = PeakOf(run.DriveOverLast(0.1));
+  run.stand.LoseSamples(0.0025);
+  run.stand.Rewire(test::StandardShaker(5));  // What is heard now would have the drive raised.
+  lose_blocks(0.8, 0.1);
+  EXPECT_NEAR(PeakOf(run.DriveOverLast(0.1)), drive_mv, 0.01 * drive_mv);
+  lose_blocks(0.6, 0.1);
+  EXPECT_EQ(PeakOf(run.DriveOverLast(0.1)), 0);
+}
+
 TEST(SweepLaw, AFailedWriteIsJournalledOnceAndNothingRises) {
   SweepRun run(Dwell(100));
   ASSERT_TRUE(run.UntilLevel());

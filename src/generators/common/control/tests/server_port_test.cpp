@@ -44,5 +44,24 @@ TEST(ServerPort, ReadsASensorAtTheMomentOfTheDriveAndRefusesNoneThatItHasToldWhe
   EXPECT_EQ(read, sampled);
 }
 
+TEST(ServerPort, TellsABlockWithMissingSamplesFromOneThatIsRefused) {
+  const test::Rig rig(test::RigModule{.serial = 1, .inputs = {test::Dc(0)}, .dac_outputs = 1});
+  dataport::CDataportCtrl data;
+  ASSERT_EQ(data.ConnectDac(0), 0);
+  ChannelId echo = 0;
+  data.IdChanDac(0, &echo);
+  test::Publisher publisher("first", 1000);
+  ServerPort port(data, publisher, {.dac_channel = 0, .id = echo});
+  ASSERT_TRUE(test::WaitFor([&] { return port.Rate(port.Published(0)) > 0; }));
+  std::vector<float> samples(1000, 1);
+  samples[500] = NAN;
+  const double end_s = publisher.Append(samples);
+  ASSERT_TRUE(test::WaitFor([&] { return port.Time(port.Published(0)) >= end_s; }));
+  EXPECT_EQ(port.Read(port.Published(0), end_s, samples), ReadResult::kGap);
+  samples.resize(400);
+  EXPECT_EQ(port.Read(port.Published(0), end_s, samples), ReadResult::kWhole);
+  EXPECT_EQ(port.Read(port.Published(0), end_s + 1, samples), ReadResult::kRefused);
+}
+
 }  // namespace
 }  // namespace qelora::shaker

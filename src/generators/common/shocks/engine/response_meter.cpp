@@ -110,7 +110,7 @@ bool ResponseMeter::MeasureRest(double now_s) {
   std::vector<float> samples(block_);
   const ReadResult read = port_.Read(control_, now_s, samples);
   if (read == ReadResult::kRefused) return false;
-  if (HasCutPeaks(read)) return true;  // It is heard once more.
+  if (!IsUnbroken(read) || HasCutPeaks(read)) return true;  // It is heard once more.
   SubtractOffset(samples, dsp::Mean(samples));
   noise_floor_ = {dsp::StandardDeviation(samples), PeakMagnitude(samples)};
   rest_without_hum_ = RmsWithoutHum(samples, plan_.estimate.rate_hz);
@@ -123,10 +123,9 @@ ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
   std::vector<float> drive(length);
   std::vector<float> heard(length);
   const ReadResult answer = port_.Read(control_, now_s, heard);
-  if (answer == ReadResult::kRefused || port_.Read(port_.Echo(), now_s, drive) == ReadResult::kRefused) {
-    return Outcome::kRefused;
-  }
-  if (answer == ReadResult::kClipped) return Outcome::kNothing;
+  const ReadResult worst = std::min(answer, port_.Read(port_.Echo(), now_s, drive));
+  if (worst == ReadResult::kRefused) return Outcome::kRefused;
+  if (!IsUnbroken(worst) || answer == ReadResult::kClipped) return Outcome::kNothing;
   drive_peak_mv_ = PeakMagnitude(std::span(drive).last(block_));
   const double drive_mv = dsp::StandardDeviation(std::span(drive).last(block_));
   const double level = dsp::StandardDeviation(std::span(heard).last(block_));

@@ -60,7 +60,9 @@ void SeriesLaw::Cycle() {
   if (RaiseAlarms()) return;  // Of a pulse that was judged in a pause.
   const double cycle_s = TakeNewData();
   if (cycle_s == 0) return;
-  if (port().Probe(control().id, now_s_) == ReadResult::kRefused) return output().Interrupt();
+  const ReadResult newest = port().Probe(control().id, now_s_);
+  if (newest == ReadResult::kRefused) return output().Interrupt();
+  if (!IsUnbroken(newest)) return;
   // Each record is asked for itself whether it is disturbed.
   std::ignore = output().CompleteCycle(now_s_ - cycle_s, now_s_);
   stage() == Stage::kResponse ? MeasureResponse(cycle_s) : RunSeries();
@@ -144,8 +146,12 @@ void SeriesLaw::JudgeDuePulses() {
     if (!HaveDataCome(start_s + plan_.record_s)) return;
     pulses_.pop_front();
     if (IsTouched(pulse)) continue;
-    if (!Judge({start_s, pulse.kind, pulse.gain})) return output().Interrupt();
-    if (pulse.kind != Stage::kMain) continue;
+    const ReadResult read = Judge({start_s, pulse.kind, pulse.gain});
+    const bool has_gap = read == ReadResult::kGap;
+    const bool is_second_gap = std::exchange(had_gap_, has_gap) && has_gap;
+    // The answers are what guards the shaker, so no two pulses in a row go unmeasured.
+    if (read == ReadResult::kRefused || is_second_gap) return output().Interrupt();
+    if (has_gap || pulse.kind != Stage::kMain) continue;
     ++judged_;
     judged_s_ = now_s_;
   }

@@ -57,8 +57,8 @@ struct SeriesPlan {
 
 /// A series of shocks: the response is measured, preliminary pulses set the level, and then the main ones are counted.
 /// It keeps a list of the pulses that it has written and looks for each where it is due. One that a pause or an
-/// interruption touches is not counted, and is issued again. After a pause or an alarm nothing that was measured before
-/// it sets the level of a main pulse: the user may have turned the amplifier.
+/// interruption touches, or whose answer has a gap, is not counted, and is issued again. After a pause or an alarm
+/// nothing that was measured before it sets the level of a main pulse: the user may have turned the amplifier.
 class SeriesLaw : public ControlLaw {
  public:
   void SetTransferWatch(const TransferWatch& watch) { setup_.transfer = watch; }
@@ -81,8 +81,8 @@ class SeriesLaw : public ControlLaw {
     Stage kind;
     float gain;
   };
-  /// Measures a pulse. False when its data are refused.
-  virtual bool Judge(const PlayedPulse& pulse) = 0;
+  /// Measures a pulse, unless its data are refused or have a gap. Returns the worst of its reads.
+  virtual ReadResult Judge(const PlayedPulse& pulse) = 0;
 
   /// Goes back to the first stage; `OnResponseKnown` follows once more.
   void MeasureResponseAnew();
@@ -172,6 +172,8 @@ class SeriesLaw : public ControlLaw {
   /// Main pulses, counted or missed; a pause gives the missed ones another try.
   int judged_ = 0;
   double judged_s_ = 0;
+  /// Whether the last pulse's answer had a gap.
+  bool had_gap_ = false;
   /// When the last main pulse was heard, or else the first one played.
   std::optional<double> heard_s_;
 };

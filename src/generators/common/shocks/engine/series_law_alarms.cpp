@@ -8,6 +8,8 @@ namespace qelora::shaker {
 namespace {
 
 constexpr double kNoiseWatchPeriodS = 0.2;
+/// A gap spoils a second.
+constexpr double kLongestBlindNoiseS = 1.5;
 
 }  // namespace
 
@@ -48,12 +50,15 @@ bool SeriesLaw::CheckOverload(ReadResult record) {
 
 /// Its voltage is the user's choice, whatever the shaker makes of it.
 void SeriesLaw::WatchNoise() {
+  if (!output().DriveEnd()) watched_s_ = now_s_;
   if (now_s_ - watched_s_ < kNoiseWatchPeriodS) return;
-  watched_s_ = now_s_;
   std::vector<float> second(static_cast<std::size_t>(Rate()));
-  if (!output().DriveEnd()) return;
   const ReadResult read = port().Read(control().id, now_s_, second);
-  if (read == ReadResult::kRefused) return;
+  if (!IsUnbroken(read)) {
+    if (now_s_ - watched_s_ > kLongestBlindNoiseS) output().Interrupt();
+    return;
+  }
+  watched_s_ = now_s_;
   CheckOverload(read);
   SubtractOffset(second, dsp::Mean(second));
   CheckShakerLimits({PeakMagnitude(second), ComputeVelocityDisplacement(second, Rate(), control().unit)});
