@@ -112,8 +112,10 @@ void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
     const SourceInstrument& instrument = settings_.sources[axis].Instrument();
     if (meters_[axis].running() && meters_[axis].running() != &instrument) StartInstrument(axis);
   }
+  const bool has_same_channels = std::ranges::all_of(
+      kAxes, [&](Axis axis) { return std::ranges::equal(Measured(chosen_, axis), Measured(chosen_before, axis)); });
   // A curve cannot hold points of two speeds or channels, and the stored view needs the limits that go with it.
-  if (!IsInitialised() || settings_.speed != speed_before || chosen_ != chosen_before) plot_->PrepareRun(settings_);
+  if (!IsInitialised() || settings_.speed != speed_before || !has_same_channels) plot_->PrepareRun(settings_);
   plot_->ShowRanges(settings_);
 }
 
@@ -160,6 +162,7 @@ void MainDialog::ChooseAwaited() {
       chosen_[axis][place] = {index};
       following_.Take(chosen_, channels(), SettingsSource::kProgram);
       awaited_[axis][place].clear();
+      if (place >= settings_.sources[axis].Instrument().channel_count) continue;
       pairing_.Restart();
       if (plot_->CurNumPoints() > 0) plot_->PrepareRun(settings_);  // That was the stand-in's curve.
     }
@@ -186,9 +189,12 @@ void MainDialog::FollowChannels() {
   controls_->ShowChannels(channels(), chosen_);
 }
 
+std::span<const ChosenChannel> MainDialog::Measured(const Choices& chosen, Axis axis) const {
+  return std::span(chosen[axis]).first(settings_.sources[axis].Instrument().channel_count);
+}
+
 bool MainDialog::HasSignal(Axis axis) const {
-  const auto measured = std::span(chosen_[axis]).first(settings_.sources[axis].Instrument().channel_count);
-  return std::ranges::all_of(measured,
+  return std::ranges::all_of(Measured(chosen_, axis),
                              [&](const ChosenChannel& channel) { return channels()[channel.index].HasSignal(); });
 }
 

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <optional>
+#include <span>
 
 #include "frame/chosen_channels.h"
 #include "frame/dialog_qel.h"
@@ -38,6 +39,8 @@ class MainDialog : public frame::CDialog_QEL {
   void ChooseAwaited();
   /// Finds the chosen channels in the present list, and passes them to the panel, the plot and the meters.
   void FollowChannels();
+  /// Those that the axis's meter needs.
+  std::span<const ChosenChannel> Measured(const std::array<ChosenChannels, 2>& chosen, Axis axis) const;
   /// Whether the axis has anything to measure now.
   bool HasSignal(Axis axis) const;
   void PickChannel(Axis axis, int place, int channel);

@@ -161,7 +161,7 @@ TEST_F(XytraceTest, TheTimeInWhichAChannelWasAwayStaysAGap) {
 TEST(Xytrace, TurnsToAStoredChannelAsSoonAsItIsListed) {
   const test::Rig rig(Inputs(1, 100));
   Settings stored;
-  stored.sources[kX].channel_names[0] = "Late";
+  stored.sources[kX].channel_names = {"Late", "Unused"};
   test::WriteFile(pathctl::ConfigPath("xytrace01.cfg"), WriteSettings(stored));
   test::RunningDialog<MainDialog> program;
   const QWidget& list = test::Control(program, "x1");
@@ -169,7 +169,10 @@ TEST(Xytrace, TurnsToAStoredChannelAsSoonAsItIsListed) {
   const auto& plot = test::Control<xychart::CXychartCtrl>(program, "plot");
   test::Click(test::Control(program, "start"));
   ASSERT_TRUE(WaitFor([&] { return plot.CurNumPoints() > 0; }));
-  const test::Publisher later("Later", 100), late("Late", 100);
+  const test::Publisher unused("Unused", 100);
+  ASSERT_TRUE(test::WaitForText(test::Control(program, "x2"), "Unused"));
+  EXPECT_GT(plot.CurNumPoints(), 0) << "A voltmeter has no second channel.";
+  const test::Publisher late("Late", 100);
   EXPECT_TRUE(test::WaitForText(list, "Late"));
   EXPECT_EQ(plot.CurNumPoints(), 0) << "Its stand-in's points would pass for its own.";
 }
