@@ -6,6 +6,7 @@
 #include "dsp/statistics.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
@@ -160,32 +161,36 @@ TEST_F(Chanmath, TellsOfRatesThatLieTooFarApart) {
   EXPECT_TRUE(client_.WaitForLevel("А+ " + client_.Commentary(kTwoVolts), 5000, 3000, 1));
 }
 
-TEST(ChanmathRates, EqualSignalsOfModulesWithOtherRatesCancelAlsoAfterAPause) {
-  const QString tone = Sum({Dc(2), Sine(2000, 1, 40)});
+TEST(ChanmathRates, EqualTonesOfModulesWithOtherRatesCancelAlsoAfterAPause) {
+  const auto tone = [](double dc_v, double hz) { return Sum({Dc(dc_v), Sine(hz, 1, 40)}); };
   for (const auto& [type, rate_hz] : {std::pair(15, 12'500.0), {15, 12e6 / 360}, {16, 58'125.0}}) {
-    const Rig rig(
-        {{.inputs = {tone}, .dac_outputs = 1}, {.type = type, .serial = 7, .rate_hz = rate_hz, .inputs = {tone}}});
+    // A channel has its rate in single precision. By that 33,333.3 Hz would be 0.4 µs off after 10 s, which shows.
+    const double true_to_known = rate_hz / static_cast<float>(rate_hz);
+    const RigModule first{.inputs = {tone(1, 2000)}, .dac_outputs = 1};
+    const RigModule second{.type = type, .serial = 7, .rate_hz = rate_hz, .inputs = {tone(2, 2000 * true_to_known)}};
+    for (const RigModule& module : {first, second}) ShareStartSignal(module);
+    const Rig rig({first, second});
     Client client;
     HostedProgram program("chanmath");
     program.SetParam(0, 0);
     program.SetParam(1, 1);
     program.SetParam(2, 1);
     const QString name = "А- " + client.Commentary(0);
-    EXPECT_TRUE(client.WaitForLevel(name, 10'000, 0, 5)) << rate_hz;
+    EXPECT_TRUE(client.WaitForLevel(name, 10'000, 1000, 5)) << rate_hz;
     const double start_s = client.CurrentTime(client.WaitForChannel(name));
     dataport::CDataportCtrl generator;
     ASSERT_EQ(generator.ConnectDac(0), 0);
     // The pause comes as soon as the server gets to it, and then both must go on for a while.
     std::vector<float> difference;
     EXPECT_TRUE(WaitFor([&] {
-      constexpr std::size_t kAfterPause = 12'500;
+      constexpr std::int64_t kAfterPause = 12'500, kLongest = 100'000;
       const int channel = client.WaitForChannel(name);
       const double now_s = client.CurrentTime(channel);
-      difference.resize(std::max<std::int64_t>(dataport::SampleAtTime(now_s - start_s, 25'000), kAfterPause));
+      difference.resize(std::clamp(dataport::SampleAtTime(now_s - start_s, 25'000), kAfterPause, kLongest));
       return client.GetData(channel, 0, now_s, difference) >= 0 && dsp::HasNan(difference) &&
              dsp::AllFinite(std::span(difference).last(kAfterPause));
     })) << rate_hz;
-    EXPECT_TRUE(std::ranges::none_of(difference, [](float mv) { return std::abs(mv) > 5; })) << rate_hz;
+    EXPECT_TRUE(std::ranges::none_of(difference, [](float mv) { return std::abs(mv - 1000) > 5; })) << rate_hz;
   }
 }
 
