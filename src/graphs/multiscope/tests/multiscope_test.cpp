@@ -70,7 +70,10 @@ class Multiscope : public testing::Test {
   /// Channel 2: channel 0 again, at half the rate.
   const RigModule second_{.serial = 4243, .rate_hz = 12'500, .inputs = {Sine(37, 1)}};
   Rig rig_{{first_, second_}};
-  Client client_;
+  Client client_ = [this] {
+    for (const RigModule& module : {first_, second_}) ShareStartSignal(module);
+    return Client();
+  }();
 };
 
 TEST_F(Multiscope, ShowsAPauseOfTheModulesAsAGapInAnUnbrokenSignal) {
