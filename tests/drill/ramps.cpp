@@ -58,7 +58,9 @@ std::vector<float> SamplesOf(const QFileInfo& header) {
 Gaps FindGaps(std::span<const float> millivolts) {
   const auto count = [&](std::size_t index) { return std::lround(millivolts[index] / kMillivoltsPerCount); };
   Gaps gaps;
-  for (std::size_t index = 1; index < millivolts.size(); ++index) {
+  // A module may begin a moment later than the record.
+  const auto begin = std::ranges::find_if_not(millivolts, [](float mv) { return std::isnan(mv); });
+  for (std::size_t index = begin - millivolts.begin() + 1; index < millivolts.size(); ++index) {
     const std::size_t last = index - 1;
     while (index < millivolts.size() && std::isnan(millivolts[index])) ++index;
     if (index == millivolts.size()) break;
