@@ -154,15 +154,18 @@ void MainDialog::OnClosing() {
 // The meters ----------------------------------------------------------------------------------------------------------
 
 void MainDialog::ChooseAwaited() {
+  const bool has_finished_curve = !is_running_ && plot_->CurNumPoints() > 0;
   for (const Axis axis : kAxes) {
     for (const int place : {0, 1}) {
       const QString& name = awaited_[axis][place];
       const auto index = name.isEmpty() ? -1 : static_cast<int>(channels().Names().indexOf(name));
-      if (index < 0) continue;
+      const bool is_measured = place < settings_.sources[axis].Instrument().channel_count;
+      // A finished curve is the stand-in's, and may still be saved: the next start turns to the channel.
+      if (index < 0 || (is_measured && has_finished_curve)) continue;
       chosen_[axis][place] = {index};
       following_.Take(chosen_, channels(), SettingsSource::kProgram);
       awaited_[axis][place].clear();
-      if (place >= settings_.sources[axis].Instrument().channel_count) continue;
+      if (!is_measured) continue;
       pairing_.Restart();
       if (plot_->CurNumPoints() > 0) plot_->PrepareRun(settings_);  // That was the stand-in's curve.
     }
@@ -250,8 +253,8 @@ void MainDialog::PrepareRun() {
 }
 
 void MainDialog::SetRunning(bool is_running) {
-  if (is_running) PrepareRun();
   is_running_ = is_running;
+  if (is_running) PrepareRun();
   controls_->ShowRunning(is_running);
 }
 

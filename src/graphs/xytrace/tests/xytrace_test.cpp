@@ -177,6 +177,26 @@ TEST(Xytrace, TurnsToAStoredChannelAsSoonAsItIsListed) {
   EXPECT_EQ(plot.CurNumPoints(), 0) << "Its stand-in's points would pass for its own.";
 }
 
+TEST(Xytrace, AFinishedCurveStaysWhenTheStoredChannelIsListed) {
+  const test::Rig rig(Inputs(1, 100));
+  Settings stored;
+  stored.sources[kX].channel_names = {"Late"};
+  test::WriteFile(pathctl::ConfigPath("xytrace01.cfg"), WriteSettings(stored));
+  test::RunningDialog<MainDialog> program;
+  const QWidget& list = test::Control(program, "x1");
+  const auto& plot = test::Control<xychart::CXychartCtrl>(program, "plot");
+  test::Click(test::Control(program, "start"));
+  ASSERT_TRUE(WaitFor([&] { return plot.CurNumPoints() > 0; }));
+  test::Click(test::Control(program, "stop"));
+  const test::Publisher late("Late", 100);
+  ASSERT_TRUE(WaitFor([&] { return program.channels().Names().contains("Late"); }));
+  EXPECT_EQ(test::TextOf(list), "Sig_1_1");
+  EXPECT_GT(plot.CurNumPoints(), 0);
+  test::Click(test::Control(program, "start"));
+  EXPECT_EQ(test::TextOf(list), "Late");
+  EXPECT_EQ(plot.CurNumPoints(), 0);
+}
+
 TEST_F(XytraceTest, ThePhaseMeterGetsBothChannelsAndItsOwnSpeedCommand) {
   EXPECT_FALSE(test::Control(program, "y2").isEnabled());
   Choose("y_instrument", 4);
