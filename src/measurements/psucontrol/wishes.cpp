@@ -7,8 +7,9 @@ namespace qelora::psucontrol {
 namespace {
 
 constexpr std::chrono::seconds kLongestSilence{5};
-/// Also for a supply that answers: a wish that it refuses must not come true when the user no longer thinks of it.
-constexpr std::chrono::seconds kLongestWait{15};
+/// Also for a supply that answers: a wish that it refuses must not come true when the user no longer thinks of it. But
+/// a slow one may need 3 s for each limit before it is switched on.
+constexpr std::chrono::seconds kLongestWait{20};
 
 /// The supply's meters are not exact.
 constexpr float kMeterFactor = 1.05F;
@@ -31,8 +32,9 @@ bool Lasts(Setting setting, float value) {
 }  // namespace
 
 void Wishes::Add(Wish wish) {
-  // At the start they are sent anyway.
-  limits_in_doubt_ |= wish.setting == Setting::kOutputs && Knows(wish.setting);
+  Lapse();
+  // Somebody may have changed the limits at the supply itself. While "on" is owed, they are on their way already.
+  if (wish.setting == Setting::kOutputs && wish.value != 0 && OwedOutputs() != true) RepeatLimits();
   entries_[wish.setting] = {wish.value, clock_.Now()};
 }
 
@@ -46,7 +48,7 @@ std::optional<Wish> Wishes::Next() {
     if (entry == entries_.end() || entry->second.progress != Progress::kOwed) continue;
     owes_limit |= IsLimit(setting);
     if (!entry->second.IsDue() || (setting == Setting::kOutputs && owes_limit)) continue;
-    if (setting == Setting::kOutputs && std::exchange(limits_in_doubt_, false)) {
+    if (setting == Setting::kOutputs && limits_in_doubt_) {
       RepeatLimits();
       return Next();
     }
@@ -94,8 +96,9 @@ void Wishes::NoteReadings(const Values& readings) {
 }
 
 void Wishes::RepeatLimits() {
+  limits_in_doubt_ = false;
   for (auto& [setting, entry] : entries_) {
-    if (IsLimit(setting)) entry.progress = Progress::kOwed;
+    if (IsLimit(setting)) entry = {entry.value, entry.since};
   }
 }
 

@@ -26,7 +26,7 @@ struct Wish {
 };
 
 /// What is wanted of the supply, until it is acknowledged. Limits and "off" wait for that as long as it takes. All else
-/// lapses once the supply has been silent for 5 s, or has answered for 15 s without taking it: whoever wanted it no
+/// lapses once the supply has been silent for 5 s, or has answered for 20 s without taking it: whoever wanted it no
 /// longer expects a change. Outputs that were to go on are then to be off.
 class Wishes {
  public:
@@ -74,8 +74,8 @@ class Wishes {
   const platform::Clock& clock_;
   std::map<Setting, Entry> entries_;
   platform::Clock::SteadyTime last_heard_;
-  /// Somebody may have changed them at the supply itself, and one that has left anything unanswered may have had its
-  /// power cut. So the limits are repeated before it is switched on.
+  /// A supply that has left anything unanswered may have had its power cut. So the limits are repeated before it is
+  /// switched on.
   bool limits_in_doubt_ = false;
   bool were_off_ = false;  ///< At the last good poll.
   bool is_poll_bad_ = false;

@@ -29,9 +29,10 @@ TEST(Status, IsDecodedBitByBit) {
 }
 
 /// The codes of all that is sent between two polls; the supply acknowledges only those in `understood`.
-std::string Round(Wishes& wishes, std::string_view understood = "012345678") {
+std::string Round(Wishes& wishes, std::string_view understood = "012345678", const std::function<void()>& on_way = {}) {
   std::string sent;
   while (const std::optional<Wish> wish = wishes.Next()) {
+    if (on_way) on_way();
     const char code = static_cast<char>('0' + static_cast<int>(wish->setting));
     const bool is_understood = understood.find(code) != std::string_view::npos;
     if (is_understood) wishes.NoteSignOfLife();
@@ -58,6 +59,27 @@ TEST(Wishes, SwitchOnLastAndOnlyWithAllLimits) {
   wishes.NotePoll(true, false);
   wishes.Add({Setting::kOutputs, 1});
   EXPECT_EQ(Round(wishes), "01238+") << "somebody may have changed them at the supply itself";
+}
+
+TEST(Wishes, SwitchASlowSupplyOnAfterItsLimitsHoweverOftenThatIsPressed) {
+  test::FakeClock clock;
+  Wishes wishes(clock);
+  for (const int code : {0, 1, 2, 3, 8}) wishes.Add({Setting{code}, 0});
+  Round(wishes);
+  wishes.NotePoll(true, false);
+  const auto answer_slowly = [&] { clock.Advance(std::chrono::seconds(3)); };
+  const auto press_again = [&] {
+    answer_slowly();
+    wishes.Add({Setting::kOutputs, 1});
+  };
+  for (const auto& on_way : std::initializer_list<std::function<void()>>{answer_slowly, press_again}) {
+    wishes.Add({Setting::kOutputs, 1});
+    answer_slowly();  // To a query.
+    wishes.NoteSignOfLife();
+    EXPECT_EQ(Round(wishes, "01238", on_way), "01238+");
+    wishes.Add({Setting::kOutputs, 0});
+    EXPECT_EQ(Round(wishes), "8-");
+  }
 }
 
 TEST(Wishes, RepeatTheLimitsWhenTheSupplyExceedsOne) {
@@ -96,18 +118,18 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   wishes.NotePoll(true, false);
 
   for (const int code : {2, 8}) wishes.Add({Setting{code}, 1});
-  for (const char* sent : {"228+28+", "28+28+28+", "28+28+28+"}) {
+  for (int round = 0; round < 4; ++round) {
     clock.Advance(seconds(4));
-    EXPECT_EQ(Round(wishes, "2"), sent) << "it answers, and whoever switched on still waits";
+    EXPECT_EQ(Round(wishes, "2"), "28+28+28+") << "it answers, and whoever switched on still waits";
     wishes.NotePoll(true, false);
   }
-  clock.Advance(seconds(4));
-  EXPECT_EQ(Round(wishes), "8-") << "it has refused for 16 s";
+  clock.Advance(seconds(5));
+  EXPECT_EQ(Round(wishes), "8-") << "it has refused for 21 s";
 
   wishes.Add({Setting::kOutputs, 1});
   clock.Advance(seconds(6));
   wishes.NoteSignOfLife();
-  EXPECT_EQ(Round(wishes), "8-") << "it was away, whatever it answers first";
+  EXPECT_EQ(Round(wishes), "8-2") << "it was away, whatever it answers first";
 }
 
 /// Throws when the port does not open.
