@@ -82,7 +82,7 @@ void BurstLaw::OnResponseKnown(const shaker::InverseResponse& response) {
 
 void BurstLaw::FindLevelAnew() {
   SetGain();
-  if (approach_.IsLost()) return MeasureResponseAnew();
+  if (approach_.IsLost()) return MeasureResponseAnew(gain_ / most_gain_);
   BeginPreliminaryStage(shaker::Approach::kFirstShare * gain_);
 }
 

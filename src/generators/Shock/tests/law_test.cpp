@@ -558,6 +558,28 @@ TEST(ShockLaw, AnAmplifierThatIsTurnedUpInOnePauseAndBackInTheNextCostsNoLevel) 
   }
 }
 
+TEST(ShockLaw, TheMeasuringNoiseHasItsLevelAgainHoweverFarTheAmplifierIsTurnedUpInSeveralPauses) {
+  SHOCKPROFILE profile = TenG();
+  profile.amplitude = 2;
+  profile.preliminary = false;
+  ShockRun run(profile);
+  const auto last_second = [&] {
+    return dsp::StandardDeviation(run.stand.InputBetween(0, run.stand.Now() - 1, run.stand.Now()));
+  };
+  run.For(10);
+  const double usual_rms = last_second();
+  for (const double times : {3, 84, 84}) {
+    SCOPED_TRACE(times);
+    ASSERT_TRUE(run.UntilShocks(run.results.table.size() + 1));
+    ASSERT_TRUE(run.GoOnWithMoreGain(true, times));
+    for (int second = 0; second < 20; ++second) {
+      run.For(1);
+      EXPECT_LT(last_second(), 1.2 * usual_rms);
+    }
+    EXPECT_GT(last_second(), 0.8 * usual_rms);
+  }
+}
+
 TEST(ShockLaw, AnAmplifierThatIsTurnedDownAHundredTimesCostsOneQuestionAndNoLevel) {
   SHOCKPROFILE profile = TenG();
   profile.amplitude = 2;

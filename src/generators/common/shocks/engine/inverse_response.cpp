@@ -70,6 +70,16 @@ InverseResponse ResponseEstimator::EstimateInverseResponse(std::span<const float
   return inverse;
 }
 
+bool ResponseEstimator::HasAnswer(std::span<const float> drive, std::span<const float> response) {
+  constexpr double kLeastAboveChance = 3;
+  const std::vector<double> heights = Correlate(Transform(drive, 0), Transform(response, 0));
+  // At a delay that cannot be, there is only chance.
+  const std::span early = std::span(heights).first(heights.size() / 4);
+  const std::span chance = std::span(heights).subspan(early.size(), heights.size() / 2);
+  const std::span late = std::span(heights).last(early.size());
+  return std::max(std::ranges::max(early), std::ranges::max(late)) > kLeastAboveChance * std::ranges::max(chance);
+}
+
 ResponseEstimator::Bins ResponseEstimator::Transform(std::span<const float> record, std::ptrdiff_t shift) {
   const std::span<float> samples = fft_.Samples();
   std::ranges::rotate_copy(record, record.begin() + (shift < 0 ? shift + std::ssize(record) : shift), samples.begin());
@@ -78,14 +88,18 @@ ResponseEstimator::Bins ResponseEstimator::Transform(std::span<const float> reco
   return {bins.begin(), bins.end()};
 }
 
-/// By the envelope of the cross-correlation, which is what a one-sided spectrum gives.
-std::ptrdiff_t ResponseEstimator::FindDelay(const Bins& drive, const Bins& response) {
+/// A one-sided spectrum gives the envelope.
+std::vector<double> ResponseEstimator::Correlate(const Bins& drive, const Bins& response) {
   dsp::CrossPower(response, drive, correlation_.Bins().first(drive.size()));
-  const std::span<const std::complex<float>> by_lag = correlation_.Inverse();
-  const std::ptrdiff_t length = std::ssize(by_lag);
-  const auto height = [&](std::ptrdiff_t lag) {
-    return std::norm(std::complex<double>(by_lag[(lag + length) % length]));
-  };
+  std::vector<double> heights;
+  for (const std::complex<double> value : correlation_.Inverse()) heights.push_back(std::norm(value));
+  return heights;
+}
+
+std::ptrdiff_t ResponseEstimator::FindDelay(const Bins& drive, const Bins& response) {
+  const std::vector<double> heights = Correlate(drive, response);
+  const std::ptrdiff_t length = std::ssize(heights);
+  const auto height = [&](std::ptrdiff_t lag) { return heights[(lag + length) % length]; };
   std::ptrdiff_t delay = -length / 4;
   for (std::ptrdiff_t lag = delay; lag < length / 4; ++lag) {
     if (height(lag) > height(delay)) delay = lag;

@@ -37,12 +37,16 @@ class ResponseEstimator {
   /// Adds a pair of records, and returns the estimate from all so far. It finds a delay of up to a quarter of a record
   /// either way.
   InverseResponse EstimateInverseResponse(std::span<const float> drive, std::span<const float> response);
+  /// Whether the drive is in the response, however weak. Both are whole periods of a noise, and change no estimate.
+  bool HasAnswer(std::span<const float> drive, std::span<const float> response);
 
  private:
   using Bins = std::vector<std::complex<float>>;
 
   /// Of the record less its mean, rotated to the left by `shift`.
   Bins Transform(std::span<const float> record, std::ptrdiff_t shift);
+  /// The squared envelope of the cross-correlation by lag, the negative ones last.
+  std::vector<double> Correlate(const Bins& drive, const Bins& response);
   std::ptrdiff_t FindDelay(const Bins& drive, const Bins& response);
   Bins Quotient() const;
   void SmoothAndDecimate(std::vector<float>& values) const;

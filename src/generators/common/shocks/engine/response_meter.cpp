@@ -8,7 +8,6 @@
 #include "dsp/statistics.h"
 #include "generators/common/control/drive_signals.h"
 #include "generators/common/control/motion.h"
-#include "generators/common/shocks/engine/signals.h"
 
 namespace qelora::shaker {
 namespace {
@@ -17,6 +16,8 @@ constexpr double kEstimatePeriodS = 1;
 /// For the test before this one to die away.
 constexpr double kRingDownS = 0.2;
 
+/// Much less would be lost between the steps of an output.
+constexpr float kWeakestNoiseMv = 0.1f;
 constexpr double kNoiseBlockS = 0.2;
 constexpr double kNoiseLeadS = 2;
 
@@ -34,22 +35,14 @@ std::vector<float> FlatNoise(const ResponsePlan& plan, double rate_hz) {
   return {noise.begin(), noise.end()};
 }
 
-/// Of what is no hum, which is the same `kHumS` later, while noise is another one.
-float RmsWithoutHum(std::span<const float> samples, double rate_hz) {
-  const auto later = static_cast<std::size_t>(std::lround(kHumS * rate_hz));
-  double squares = 0;
-  for (std::size_t i = later; i < samples.size(); ++i) squares += std::pow(samples[i] - samples[i - later], 2);
-  return static_cast<float>(std::sqrt(squares / (2 * static_cast<double>(samples.size() - later))));
-}
-
 /// Of the quarters of a record: a knock is not in all of them.
-float QuietestRms(std::span<const float> record, double rate_hz) {
+float QuietestRms(std::span<const float> record) {
   const std::size_t quarter = record.size() / 4;
-  float quietest = RmsWithoutHum(record.first(quarter), rate_hz);
+  double quietest = dsp::StandardDeviation(record.first(quarter));
   for (int index = 1; index < 4; ++index) {
-    quietest = std::min(quietest, RmsWithoutHum(record.subspan(index * quarter, quarter), rate_hz));
+    quietest = std::min(quietest, dsp::StandardDeviation(record.subspan(index * quarter, quarter)));
   }
-  return quietest;
+  return static_cast<float>(quietest);
 }
 
 }  // namespace
@@ -59,17 +52,21 @@ std::size_t ControlRow(std::span<const CHANNELINFO> rows) {
 }
 
 ResponseMeter::ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, ChannelId control, float most_mv,
-                             std::optional<float> usual_rms)
+                             const std::optional<HeardNoise>& before)
     : port_(port),
       output_(output),
       plan_(plan),
       control_(control),
       block_(plan.estimate.record_length / plan.estimate.decimation),
-      usual_rms_(usual_rms.value_or(0)),
+      heard_(before.value_or(HeardNoise())),
+      is_level_right_(!before),
       noise_(FlatNoise(plan, output.Rate())),
       estimator_(plan.estimate) {
   ClipTo(noise_, most_mv);
-  approach_.Begin(usual_rms ? Approach::kFirstShare : 1, 1);
+  if (before) {
+    const auto weakest = static_cast<float>(kWeakestNoiseMv / plan.rms_mv);
+    gain_ = std::min(std::max(Approach::kFirstShare * before->gain, weakest), 1.0f);
+  }
 }
 
 ResponseMeter::Outcome ResponseMeter::Measure(double now_s) {
@@ -87,7 +84,7 @@ int ResponseMeter::QueueNoise() {
   while (is_adjusted_ || output_.DriveEnd() < *played_s + kNoiseLeadS) {
     const auto next = std::span(noise_).subspan(noise_position_, std::min(block, noise_.size() - noise_position_));
     std::vector<float> piece(next.begin(), next.end());
-    dsp::Scale(piece, approach_.Gain());
+    dsp::Scale(piece, gain_);
     const double soonest_s = *played_s + 2 * Output::kLeastLeadS;
     const double end_s = output_.DriveEnd().value_or(soonest_s);
     const double start_s = is_adjusted_ ? std::min(end_s, soonest_s) : end_s;
@@ -98,8 +95,9 @@ int ResponseMeter::QueueNoise() {
   return 0;
 }
 
-float ResponseMeter::AnswerRms() const {
-  return estimates_ > 0 ? Coefficient() * approach_.Gain() * static_cast<float>(plan_.rms_mv) / 1000 : usual_rms_;
+HeardNoise ResponseMeter::Heard() const {
+  if (heard_.rms > 0 || estimates_ == 0) return heard_;
+  return {heard_.gain, Coefficient() * gain_ * static_cast<float>(plan_.rms_mv) / 1000};
 }
 
 bool ResponseMeter::IsDone() const {
@@ -113,7 +111,6 @@ bool ResponseMeter::MeasureRest(double now_s) {
   if (!IsUnbroken(read) || HasCutPeaks(read)) return true;  // It is heard once more.
   SubtractOffset(samples, dsp::Mean(samples));
   noise_floor_ = {dsp::StandardDeviation(samples), PeakMagnitude(samples)};
-  rest_without_hum_ = RmsWithoutHum(samples, plan_.estimate.rate_hz);
   return true;
 }
 
@@ -129,7 +126,10 @@ ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
   drive_peak_mv_ = PeakMagnitude(std::span(drive).last(block_));
   const double drive_mv = dsp::StandardDeviation(std::span(drive).last(block_));
   const double level = dsp::StandardDeviation(std::span(heard).last(block_));
-  if (drive_mv > 0 && !approach_.HasArrived() && !HearWeakNoise(heard)) return Outcome::kNothing;
+  if (!is_level_right_) {
+    if (!estimator_.HasAnswer(drive, heard)) return Outcome::kNothing;
+    if (!CorrectLevel(drive_mv, heard)) return Outcome::kHeard;
+  }
   if (!(level > 2 * noise_floor_->deviation && drive_mv > 0)) return Outcome::kNothing;
 
   response_ = estimator_.EstimateInverseResponse(drive, heard);
@@ -138,19 +138,17 @@ ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
   return Outcome::kEstimated;
 }
 
-bool ResponseMeter::HearWeakNoise(std::span<const float> heard) {
-  constexpr float kRestError = 0.3f;   // What the sensor gives at rest is taken off but for so much.
-  constexpr float kLeastShare = 0.9f;  // Unlike a pulse, noise tells its level exactly.
-  const float rest = rest_without_hum_;
-  const float heard_rms = QuietestRms(heard, plan_.estimate.rate_hz);
-  const float answer = std::sqrt(std::max(heard_rms * heard_rms - rest * rest, 0.0f));
-  const float due = usual_rms_ > 0 ? usual_rms_ : plan_.most_rms;
-  const float gain = approach_.Gain();
-  const Approach::Verdict verdict = approach_.Hear({gain, answer, kRestError * rest, due, gain * usual_rms_});
-  const bool is_low = verdict == Approach::Verdict::kTells && gain < 1 && answer < kLeastShare * due;
-  if (is_low) approach_.Begin(gain * due / answer, 1);
-  is_adjusted_ = is_low || verdict == Approach::Verdict::kDoesNot;
-  return verdict == Approach::Verdict::kTells && !is_low;
+bool ResponseMeter::CorrectLevel(double drive_mv, std::span<const float> heard) {
+  constexpr float kLargestError = 0.1f;
+  const float due = heard_.rms > 0 ? heard_.rms : plan_.most_rms;
+  // What the sensor gives at rest is in its record, too, and can only make the noise weaker.
+  const double due_mv = drive_mv * due / QuietestRms(heard);
+  const auto gain = static_cast<float>(std::min(due_mv / dsp::StandardDeviation(noise_), 1.0));
+  is_level_right_ = std::abs(gain / gain_ - 1) < kLargestError;
+  is_adjusted_ = !is_level_right_;
+  if (is_adjusted_) gain_ = gain;
+  heard_.gain = gain_;
+  return is_level_right_;
 }
 
 }  // namespace qelora::shaker

@@ -25,6 +25,12 @@ struct ResponsePlan {
   ResponseEstimator::Parameters estimate;
 };
 
+/// What a measurement leaves for the next one.
+struct HeardNoise {
+  float gain = 1;  ///< By which the noise was right when the sensor last heard it.
+  float rms = 0;   ///< What the sensor gave under the first noise; 0 while that is not known.
+};
+
 /// What the control sensor reads while the shaker stands still.
 struct NoiseFloor {
   double deviation = 0;
@@ -35,12 +41,17 @@ struct NoiseFloor {
 /// inverse response once a second.
 class ResponseMeter {
  public:
-  enum class Outcome { kNothing, kRefused, kEstimated };
+  enum class Outcome {
+    kNothing,
+    kRefused,
+    kHeard,  ///< Its level has yet to be right.
+    kEstimated,
+  };
 
-  /// The port and the output outlive the meter. When the response is measured anew, `usual_rms` is the answer to the
-  /// noise before that, or 0: the noise then begins weak, and becomes no stronger.
+  /// The port and the output outlive the meter. When the response is measured anew, the noise begins weak, rises only
+  /// as the sensor hears it, and becomes no stronger than the first one.
   ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, ChannelId control, float most_mv,
-                std::optional<float> usual_rms = {});
+                const std::optional<HeardNoise>& before = {});
 
   /// Does what is due when the data have come so far.
   Outcome Measure(double now_s);
@@ -55,8 +66,7 @@ class ResponseMeter {
   /// The mean so far, in the sensor's unit per volt.
   float Coefficient() const { return static_cast<float>(coefficient_sum_ / std::max(estimates_, 1)); }
   float DrivePeakMv() const { return drive_peak_mv_; }
-  /// What the sensor gives under the noise; 0 while nothing is known of that.
-  float AnswerRms() const;
+  HeardNoise Heard() const;
 
   const NoiseFloor& noise_floor() const { return *noise_floor_; }
 
@@ -64,8 +74,8 @@ class ResponseMeter {
   double RecordSeconds() const { return static_cast<double>(plan_.estimate.record_length) / plan_.estimate.rate_hz; }
   bool MeasureRest(double now_s);
   Outcome Estimate(double now_s);
-  /// True when it is as strong as it should be. Else it plays with another gain from now on.
-  bool HearWeakNoise(std::span<const float> heard);
+  /// By a record of the noise, which is played with another gain from now on unless this returns true.
+  bool CorrectLevel(double drive_mv, std::span<const float> heard);
 
   Port& port_;
   Output& output_;
@@ -74,8 +84,9 @@ class ResponseMeter {
   /// The samples by which a level is judged.
   const std::size_t block_;
 
-  const float usual_rms_;
-  Approach approach_;
+  HeardNoise heard_;
+  float gain_ = 1;
+  bool is_level_right_;
   /// The noise that is queued has another gain.
   bool is_adjusted_ = false;
 
@@ -83,7 +94,6 @@ class ResponseMeter {
   std::size_t noise_position_ = 0;
   std::optional<double> due_s_;
   std::optional<NoiseFloor> noise_floor_;
-  float rest_without_hum_ = 0;
 
   ResponseEstimator estimator_;
   InverseResponse response_;

@@ -33,10 +33,11 @@ SeriesLaw::SeriesLaw(const LawContext& context, const SeriesSetup& setup, const 
   output().SetAttenuation(1);
 }
 
-void SeriesLaw::MeasureResponseAnew() {
+void SeriesLaw::MeasureResponseAnew(float share) {
   status_.stage = Stage::kResponse;
-  const float usual_rms = meter_->AnswerRms();
-  meter_.emplace(port(), output(), plan_.response, control().id, setup_.shaker.VoltageMv(), usual_rms);
+  HeardNoise heard = meter_->Heard();
+  heard.gain *= std::min(share, 1.0f);
+  meter_.emplace(port(), output(), plan_.response, control().id, setup_.shaker.VoltageMv(), heard);
 }
 
 void SeriesLaw::BeginStage(Stage stage, double delay_s) {
@@ -110,8 +111,8 @@ void SeriesLaw::MeasureResponse(double cycle_s) {
   if (outcome == ResponseMeter::Outcome::kRefused) return output().Interrupt();
   status_.drive_peak_mv = meter_->DrivePeakMv();
   unanswered_s_ += cycle_s;
+  if (outcome != ResponseMeter::Outcome::kNothing) unanswered_s_ = 0;
   if (outcome == ResponseMeter::Outcome::kEstimated) {
-    unanswered_s_ = 0;
     if (meter_->Estimates() == 1) Note({plan_.wording.response_begins, kStageColor});
     status_.coefficient = meter_->Coefficient();
     Report({.response = meter_->response()});

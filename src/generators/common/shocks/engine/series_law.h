@@ -84,8 +84,9 @@ class SeriesLaw : public ControlLaw {
   /// Measures a pulse, unless its data are refused or have a gap. Returns the worst of its reads.
   virtual ReadResult Judge(const PlayedPulse& pulse) = 0;
 
-  /// Goes back to the first stage; `OnResponseKnown` follows once more.
-  void MeasureResponseAnew();
+  /// Goes back to the first stage; `OnResponseKnown` follows once more. The drive is known to be right with this share
+  /// of what the last response gave.
+  void MeasureResponseAnew(float share = 1);
   /// Its first pulse comes so much later than it could.
   void BeginStage(Stage stage, double delay_s = 0);
   /// Hands the shock to the window, and counts it if it says so.

@@ -38,6 +38,28 @@ TEST(InverseResponse, IsThatOfAKnownFilterWithoutItsDelayAndNothingOutsideTheBan
   }
 }
 
+TEST(ResponseEstimator, HearsADriveFarBelowTheSensorsOwnNoiseAndNeverWhereThereIsNone) {
+  constexpr int kLength = 32'768;
+  dsp::RandomIntegers random;
+  dsp::RealFft source(kLength);
+  std::vector<float> band(kLength / 2);
+  std::fill_n(band.begin(), 4000, 1);
+  const auto noise = [&](const std::vector<float>& amplitudes) {
+    const std::span<const float> samples = RandomPhaseNoise(source, amplitudes, 1, 1, random);
+    return std::vector<float>(samples.begin(), samples.end());
+  };
+  ResponseEstimator estimator({kRateHz, kLength, 1, 0, 3000});
+  for (int record = 0; record < 100; ++record) {
+    const std::vector<float> drive = noise(band);
+    std::vector<float> heard = noise(std::vector<float>(kLength / 2, 1));
+    for (int i = 0; i < kLength; ++i) heard[i] += static_cast<float>(std::sin(2 * std::numbers::pi * 50 * i / kRateHz));
+    EXPECT_FALSE(estimator.HasAnswer(drive, heard));
+    for (int i = 0; i < kLength; ++i) heard[i] += drive[(i + kLength - 50) % kLength] / 10;
+    EXPECT_TRUE(estimator.HasAnswer(drive, heard));
+  }
+  EXPECT_FALSE(estimator.HasAnswer(noise(band), std::vector<float>(kLength)));
+}
+
 TEST(SpectrumWorker, TheMeanHoldsEveryShockHoweverFastTheyCome) {
   constexpr int kShocks = 9;
   std::promise<ShockSpectra> result;
