@@ -1,5 +1,7 @@
 // The Ethernet library, byte by byte.
 
+#include <sys/socket.h>
+
 #include <future>
 #include <numeric>
 
@@ -28,7 +30,7 @@ class EthernetSlot : public testing::Test {
     };
     script_.SetAnswer(usual_answer_);
     Listen(0, [this](platform::TcpSocket socket, const std::stop_token& stop) {
-      commands_ = &socket;
+      command_link_ = socket.Descriptor();
       socket.Send(Zeros(4), stop);
       script_.Serve(socket, 1024, stop);
       while (is_crowded_ && platform::SleepUnlessStopped(1ms, stop)) {
@@ -39,7 +41,7 @@ class EthernetSlot : public testing::Test {
       has_adc_link_ = true;
     });
     Listen(type == 19 ? 2 : 1536, [this](platform::TcpSocket socket, const auto&) {
-      dac_.emplace(std::move(socket));
+      dac_link_ = dac_.emplace(std::move(socket)).Descriptor();
       if (greets_on_dac_port_) dac_->Send(Zeros(4), {});
       ++dac_links_;
     });
@@ -65,7 +67,8 @@ class EthernetSlot : public testing::Test {
   Script script_;
   Script::Answer usual_answer_;
   std::uint16_t device_code_ = 0;
-  std::atomic<const platform::TcpSocket*> commands_ = nullptr;
+  std::atomic<int> command_link_ = -1;
+  std::atomic<int> dac_link_ = -1;
   std::atomic<bool> is_crowded_ = false;  ///< The command port takes no further connection.
   std::atomic<bool> greets_on_dac_port_ = true;
   std::atomic<int> dac_links_ = 0;
@@ -155,14 +158,14 @@ TEST_F(EthernetSlot, AModuleThatTakesAConnectionAndSaysNothingIsTriedAgain) {
     });
   };
   greets_on_dac_port_ = false;
-  dac_->Shutdown();
+  ::shutdown(dac_link_, SHUT_RDWR);
   ASSERT_TRUE(WaitFor([&] { return dac_links_ == 2; }));
   EXPECT_EQ(slot_->GetReady(), qxadc::kLinkDacLost);
   greets_on_dac_port_ = true;
   EXPECT_TRUE(becomes_ready());
 
   script_.SetAnswer(Silence);
-  commands_.load()->Shutdown();
+  ::shutdown(command_link_, SHUT_RDWR);
   script_.Take(1);
   EXPECT_EQ(slot_->GetReady(), qxadc::kLinkCommandLost);
   script_.SetAnswer(usual_answer_);
