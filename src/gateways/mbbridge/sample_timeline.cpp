@@ -75,6 +75,11 @@ std::int64_t SampleTimeline::UsualLag::CountMissing(double lag_s, float rate_hz)
   return std::max<std::int64_t>(0, std::llround(missing));
 }
 
+double SampleTimeline::UsualLag::Longest(float rate_hz) const {
+  const double least_s = std::min(earlier_.least_s, recent_.least_s);
+  return std::max({earlier_.most_s, recent_.most_s, least_s + TimeOfSample(1, rate_hz)});
+}
+
 SampleTimeline::SampleTimeline(float rate_hz, bool follows_server_clock)
     : rate_hz_(rate_hz), follows_server_clock_(follows_server_clock), telegram_window_(TelegramWindow(rate_hz)) {}
 
@@ -194,9 +199,9 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
 
 /// Whether the last read was so long before this one that it must have brought more: the sensor has been without power.
 bool SampleTimeline::IsCutShort(double asked_s, std::size_t samples) const {
-  constexpr double kShortestOutageS = 0.1;
+  constexpr double kShortestOutageS = 0.05;
   const double lag_s = asked_s - End() - TimeOfSample(static_cast<std::int64_t>(samples), rate_hz_);
-  return static_cast<double>(usual_lag_.CountMissing(lag_s, rate_hz_)) > kShortestOutageS * rate_hz_ + 1;
+  return lag_s > usual_lag_.Longest(rate_hz_) + kShortestOutageS;
 }
 
 /// A busy computer may read too slowly for a while, which costs no samples. But a new channel that gets not even half

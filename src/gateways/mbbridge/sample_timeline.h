@@ -65,6 +65,8 @@ class SampleTimeline {
    public:
     void Note(double time_s, double lag_s);
     void Shift(double by_s);
+    /// Of a read that got all samples.
+    double Longest(float rate_hz) const;
     /// How many samples must be missing before a read that comes so long after the last known one.
     std::int64_t CountMissing(double lag_s, float rate_hz) const;
 

@@ -125,6 +125,15 @@ TEST_F(Timeline, ASensorThatWasWithoutPowerForAMomentLeavesAGap) {
   EXPECT_NEAR(end_s_.value() - dataport::TimeOfSample(std::ssize(*placed), kRateHz), 20.9, 0.03);
 }
 
+TEST_F(Timeline, ASlowSensorWhosePowerFlickersStaysWithinASample) {
+  timeline_.emplace(5.0f, true);
+  for (int read = 0; read < 75; ++read) {
+    const double now_s = 10 + read / 5.0;
+    Place(now_s, Kind::kRest, std::vector<float>(read % 15 == 14 ? 0 : 1));
+    EXPECT_NEAR(end_s_.value_or(now_s), now_s, 0.201) << read;
+  }
+}
+
 TEST_F(Timeline, AReadThatComesALittleLaterAfterALossDoesNotMoveASlowSensorsSamples) {
   timeline_.emplace(10.0f, true);
   for (int read = 0; read < 30; ++read) Place(10 + read / 10.0, Kind::kRest, {0});
