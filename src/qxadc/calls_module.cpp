@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 #include "platform/folders.h"
 #include "qxadc/client.h"
@@ -112,6 +113,17 @@ int AdcGetInfo(int type, int dsp, DeviceInfoBlock* block) {
 
 int AdcPutInfo(int type, int dsp, const DeviceInfoBlock* block) {
   return client::Call({.operation = Operation::kPutInfo, .address = {type, dsp}, .block = *block}).status;
+}
+
+int AdcEditInfo(int type, int dsp, const std::function<void(DeviceInfoBlock&)>& edit) {
+  bool is_needed = true;
+  const Status status = client::Edit({type, dsp}, Operation::kPutInfo, [&](Block& block) {
+    const Block before = block;
+    edit(block);
+    is_needed = std::memcmp(&block, &before, kSettingsBytes) != 0;
+    return is_needed ? kOk : kBadArgument;
+  });
+  return is_needed ? status : kOk;
 }
 
 int AdcGetModify(int type, int dsp, int* counter) {

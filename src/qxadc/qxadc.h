@@ -10,6 +10,7 @@
 /// A setter that changes something moves the change counter unless it says otherwise.
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "qxadc/card_command.h"
@@ -94,6 +95,9 @@ int AdcGetInfo(int type, int dsp, DeviceInfoBlock* block);
 /// Takes the masks, the rate and gain codes, the start and clock switches and the digital outputs, and derives the
 /// rates and gains. A code that means nothing for the type leaves the module's own in force.
 int AdcPutInfo(int type, int dsp, const DeviceInfoBlock* block);
+/// Both in one step, so that it takes back nothing that another caller writes meanwhile, such as a digital line. An
+/// `edit` that changes nothing is not sent.
+int AdcEditInfo(int type, int dsp, const std::function<void(DeviceInfoBlock&)>& edit);
 /// The block's `change_counter`.
 int AdcGetModify(int type, int dsp, int* counter);
 

@@ -160,6 +160,20 @@ TEST(Calls, DigitalPortAndPwmLeaveTheCounterAloneAndConcurrentEditsAllLand) {
   EXPECT_EQ(QxSetHCPADC(kPwmType, 0, 0, 1), kNotSupported);
 }
 
+TEST(Calls, AnEditSwitchesNoLineOnThatAnotherCallerHasSwitchedOffMeanwhile) {
+  const test::Rig rig({.inputs = kFourInputs});
+  EXPECT_EQ(QxSetDigOutput(kType, 0, 0b11), kOk);
+  int tries = 0;
+  const auto edit = [&](DeviceInfoBlock& block) {
+    if (++tries == 1) QxClrBitDigOutput(kType, 0, 1);
+    block.gain_code[2] = 1;
+  };
+  EXPECT_EQ(AdcEditInfo(kType, 0, edit), kOk);
+  EXPECT_EQ(std::tuple(Get(QxGetDigOutput), Get(QxGetAmplifyADC, 2), Get(AdcGetModify)), std::tuple(0b01, 10, 1));
+  EXPECT_EQ(AdcEditInfo(kType, 0, edit), kOk);
+  EXPECT_EQ(Get(AdcGetModify), 1) << "it has changed nothing";
+}
+
 TEST(Calls, RawCommandsReachTheClockAndTheSensor) {
   const test::Rig rig({{.more_keys = R"("clock": "block")"},
                        {.type = kTypeKalda, .more_keys = R"("clock": "none")"},

@@ -4,7 +4,6 @@
 
 #include <QFile>
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "qxadc/device_type.h"
@@ -51,19 +50,10 @@ void Store(const formats::DeviceConfig& device, bool is_in_use, DeviceInfoBlock&
   block.adc_rate_code = settings.Rate;
   block.dac_rate_code = settings.RateDAC;
   block.differential_mask = settings.ChannelDiff;
+  block.master_sync = settings.MasterSync;
   if (is_in_use) return;
   block.digital_output = settings.DigitalOutput;
   block.digital_output_enable = settings.DigitalOutEnable;
-}
-
-void Apply(const formats::DeviceConfig& config, bool is_in_use, DeviceAddress device) {
-  DeviceInfoBlock present;
-  if (AdcGetInfo(device.type, device.dsp, &present) != kOk) return;
-  DeviceInfoBlock wanted = present;
-  Store(config, is_in_use, wanted);
-  if (std::memcmp(&wanted, &present, kSettingsBytes) != 0) AdcPutInfo(device.type, device.dsp, &wanted);
-  const int master = config.settings.MasterSync;
-  if (master != present.master_sync) QxSetMasterSynchr(device.type, device.dsp, master);
 }
 
 }  // namespace
@@ -94,7 +84,8 @@ void DeviceSettings::ApplySettings(std::span<Module> adc_modules) {
     if (module.type == kTypeNerva) {
       module.sensor = ReadSensor(module);
     } else if (const formats::DeviceConfig* const device = Find(module)) {
-      Apply(*device, before.contains(identity), module);
+      const bool is_in_use = before.contains(identity);
+      AdcEditInfo(module.type, module.dsp, [&](DeviceInfoBlock& block) { Store(*device, is_in_use, block); });
     }
   }
 }

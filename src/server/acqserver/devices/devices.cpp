@@ -432,13 +432,11 @@ void Devices::Stop() {
 
 void Devices::PutBackInputs() const {
   for (const Module& module : modules_.adc) {
-    DeviceInfoBlock present;
-    if (AdcGetInfo(module.type, module.dsp, &present) != kOk) continue;
-    DeviceInfoBlock wanted = present;
-    wanted.adc_channel_mask = module.info.adc_channel_mask;
-    wanted.icp_mask = module.info.icp_mask;
-    wanted.icp_second_mode_mask = module.info.icp_second_mode_mask;
-    if (std::memcmp(&wanted, &present, kSettingsBytes) != 0) AdcPutInfo(module.type, module.dsp, &wanted);
+    AdcEditInfo(module.type, module.dsp, [&](DeviceInfoBlock& block) {
+      block.adc_channel_mask = module.info.adc_channel_mask;
+      block.icp_mask = module.info.icp_mask;
+      block.icp_second_mode_mask = module.info.icp_second_mode_mask;
+    });
   }
 }
 
