@@ -71,6 +71,13 @@ int QxGetSerialNumberDSP(int type, int dsp, int* serial) {
   return kOk;
 }
 
+int QxGetInstance(int type, int dsp, std::uint32_t* instance) {
+  const auto state = client::State({type, dsp});
+  if (!state) return kNotReady;
+  *instance = static_cast<std::uint32_t>(state->instance);
+  return kOk;
+}
+
 int AdcGetEnableAdc(int type, int dsp, int* present) {
   return client::GetField({type, dsp}, present, &Block::adc_present);
 }

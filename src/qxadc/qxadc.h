@@ -38,6 +38,8 @@ int AdcGetVersion(int type, int dsp, std::string* dsp_version, std::string* driv
 /// The model name, cut to `capacity` bytes with its terminator.
 int QxGetNameDevice(int type, int dsp, char* name, int capacity);
 int QxGetSerialNumberDSP(int type, int dsp, int* serial);
+/// Another number after each plugging-in.
+int QxGetInstance(int type, int dsp, std::uint32_t* instance);
 int AdcGetEnableAdc(int type, int dsp, int* present);
 int AdcGetEnableDac(int type, int dsp, int* present);
 int QxGetEnableDAC(int type, int dsp, int* present);

@@ -29,14 +29,10 @@ constexpr std::uint32_t WM_SAVE_DEVICES = platform::WM_USER + 2;
 constexpr std::chrono::seconds kAutosaveDelay{1};
 constexpr char kPropertiesText[] = "Свойства";
 
-/// Null for what belongs to no converter module.
-const converter::device* DeviceOf(const object& node) {
-  return node.channel ? node.channel->owner() : node.module.get();
-}
-
-std::optional<qxadc::DeviceInfoBlock> SettingsOf(const object& node) {
-  const converter::device* const module = DeviceOf(node);
-  return module ? module->read_settings() : std::nullopt;
+/// False also for what belongs to no converter module.
+bool IsModuleThere(const object& node) {
+  const converter::device* const module = node.channel ? node.channel->owner() : node.module.get();
+  return module && module->place();
 }
 
 /// A file that is there is never overwritten.
@@ -196,14 +192,15 @@ void CDevhubDlg::ShowProperties() {
   if (!node || is_editing_) return;
   StopIdentifyingModuleOf(*node);
   const std::vector<formats::DeviceConfig> confirmed = known_modules_;
-  const auto before = SettingsOf(*node);
+  const converter::UnsavedSettings unsaved = crawler_.unsaved();
   if (node->kind == Kind::kInput) RememberModuleOf(*node);  // For its description, if the module goes meanwhile.
   crawler_.set_enabled(false);
   is_editing_ = true;
   const bool is_confirmed = CPropertiesDlg(*node, this).exec() == QDialog::Accepted;
   is_editing_ = false;
   if (!is_confirmed) known_modules_ = confirmed;
-  NoteChange(*node, before);  // Cancel leaves the gain as it is.
+  // Only a module that is there could be put back.
+  if (!is_confirmed && !IsModuleThere(*node)) crawler_.unsaved().ReturnTo(unsaved);
   if (std::exchange(save_is_waiting_, false)) SaveDevicesConfig();
   if (is_confirmed) {
     RememberModuleOf(*node);
@@ -219,9 +216,7 @@ void CDevhubDlg::ToggleEnabled() {
   if (!node) return;
   if (node->kind == Kind::kInput) {
     StopIdentifyingModuleOf(*node);
-    const auto before = SettingsOf(*node);
     node->channel->set_enabled(!node->channel->enabled());
-    NoteChange(*node, before);
     RememberModuleOf(*node);
     change_is_pending_ = true;
   } else if (node->sensor) {
@@ -260,16 +255,10 @@ void CDevhubDlg::RememberModuleOf(const object& node) {
   known_modules_.push_back(std::move(*module));
 }
 
-void CDevhubDlg::NoteChange(const object& node, const std::optional<qxadc::DeviceInfoBlock>& before) {
-  const converter::device* const module = DeviceOf(node);
-  const auto after = SettingsOf(node);
-  if (before && after) unsaved_settings_.Add(module->type(), module->serial(), *before, *after);
-}
-
 void CDevhubDlg::GiveBackUnsaved() {
-  if (unsaved_settings_.IsEmpty()) return;
-  unsaved_settings_.GiveBack(crawler_.control().PointAllInfo(),
-                             formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName)));
+  if (!crawler_.unsaved().GiveBack(crawler_.control().PointAllInfo())) return;
+  change_is_pending_ = true;  // A save while the module was away may have known nothing of a page that was still open.
+  ScheduleAutosave();
 }
 
 void CDevhubDlg::RefreshRows(const object& node) {
@@ -304,10 +293,11 @@ void CDevhubDlg::SaveDevicesConfig() {
 
 QString CDevhubDlg::TrySave() {
   const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
+  crawler_.unsaved().GiveBack(crawler_.control().PointAllInfo());  // A module may be back since the last look.
   save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.edits(), known_modules_);
   if (save_has_failed_) return SaveFailureText(path);
   known_modules_.clear();
-  unsaved_settings_.Clear();
+  crawler_.unsaved().ForgetPresent(crawler_.control().PointAllInfo());
   change_is_pending_ = crawler_.edits().HasUnsaved();  // Of a module that is away.
   return {};
 }

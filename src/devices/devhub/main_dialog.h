@@ -5,7 +5,6 @@
 #include <array>
 #include <memory>
 
-#include "devices/devhub/converter/unsaved_settings.h"
 #include "devices/devhub/model/crawler.h"
 #include "devices/devhub/views/devices_list.h"
 #include "devices/devhub/views/devices_tree.h"
@@ -45,8 +44,6 @@ class CDevhubDlg : public QDialog {
   /// Before a change that the end of the identification would undo.
   void StopIdentifyingModuleOf(const object& node);
   void RememberModuleOf(const object& node);
-  /// `before` tells what the module was like before a change of the node.
-  void NoteChange(const object& node, const std::optional<qxadc::DeviceInfoBlock>& before);
   void GiveBackUnsaved();
   void RefreshRows(const object& node);
   void RefreshModel();
@@ -72,7 +69,6 @@ class CDevhubDlg : public QDialog {
   bool save_has_failed_ = false;
   /// What the edited modules were like, until that is saved: one may be away by then.
   std::vector<formats::DeviceConfig> known_modules_;
-  converter::UnsavedSettings unsaved_settings_;
   QTimer autosave_timer_;
   /// The properties dialog is open, and its edits may yet be cancelled: a save waits until it closes.
   bool is_editing_ = false;

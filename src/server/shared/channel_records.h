@@ -33,7 +33,7 @@ struct ModuleS {
   std::int32_t Serial;
   char Name[200];
   std::int32_t ModifyCount;
-  std::uint32_t Buffer;  ///< Non-zero while the server has the module's ring mapped.
+  std::uint32_t Buffer;  ///< Names the ring that the server reads: another one after each plugging-in.
   std::int32_t unused[3];
 };
 static_assert(sizeof(ModuleS) == 2280);

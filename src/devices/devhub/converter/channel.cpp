@@ -77,8 +77,10 @@ float channel::max_level() const {
 }
 
 void channel::set_enabled(bool enabled) {
-  if (std::exchange(enabled_, enabled) == enabled) return;
-  if (const auto module = Module()) control_->OnOffChannel(*module, physical_, enabled);
+  const std::optional<int> module = Module();
+  if (enabled == enabled_ || !module) return;
+  device_->Edit([&] { control_->OnOffChannel(*module, physical_, enabled); });
+  enabled_ = enabled;
 }
 
 bool channel::can_toggle() const {
@@ -91,9 +93,12 @@ bool channel::can_step_gain() const {
   return type == qxadc::kTypeKalda2 || type == qxadc::kTypeKalda || type == qxadc::kTypeLirra;
 }
 
+void channel::step_gain(int step) {
+  if (Module()) device_->Edit([=, this] { StepGain(step); });
+}
+
 void channel::StepGain(int step) {
   using namespace qxadc;
-  if (!Module()) return;
   const OpenedModule module = device_->Open();
   if (module.Get<double>(QxGetAmplifyADC, physical_) >= kGainWithPreamplifier && control_->PrusEna(Index()) == 1) {
     const double gain = module.Get<double>(QxGetPreAmplifyADC, physical_).value_or(1);
@@ -104,6 +109,10 @@ void channel::StepGain(int step) {
     }
   }
   module.Call(QxSetNextAmplifyADC, physical_, step);
+}
+
+void channel::set_differential(bool on) {
+  if (device_) device_->Edit([=, this] { SwitchDifferential(on); });
 }
 
 int channel::SwitchDifferential(int mode) const {
@@ -118,7 +127,8 @@ int channel::icp() const {
 
 void channel::set_icp(int mode) {
   const std::optional<int> module = Module();
-  if (module && device_->has_icp() && !on_type12()) control_->SetICP(*module, physical_, mode);
+  if (!module || !device_->has_icp() || on_type12()) return;
+  device_->Edit([&] { control_->SetICP(*module, physical_, mode); });
 }
 
 void channel::paste(const clipboard& record) {

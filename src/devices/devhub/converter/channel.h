@@ -72,11 +72,11 @@ class channel {
   bool can_toggle() const;
 
   bool can_step_gain() const;
-  void gain_up() { StepGain(+1); }
-  void gain_down() { StepGain(-1); }
+  /// Up or down.
+  void step_gain(int step);
 
   bool differential() const { return SwitchDifferential(-1) == 1; }
-  void set_differential(bool on) { SwitchDifferential(on); }
+  void set_differential(bool on);
   /// The mode of the sensor supply: 0 for none, 1 or 2.
   int icp() const;
   void set_icp(int mode);

@@ -19,7 +19,8 @@ int crawler::run(const ChannelList& list, const vinto::MapView& map) {
   int enabled = 0;
   for (const FoundModule& module : list.modules) {
     factory_.Register(module.key, Kind::kModule, [&](object& node) {
-      if (node.module) node.module->Attach(module.identity.module >= 0 ? &control_ : nullptr, module.identity);
+      if (node.module)
+        node.module->Attach(module.identity.module >= 0 ? &control_ : nullptr, module.identity, &unsaved_);
     });
     for (const FoundChannel& input : module.inputs) {
       register_channel(input);

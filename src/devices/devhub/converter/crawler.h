@@ -16,6 +16,7 @@ class crawler {
 
   dataport::CDataportCtrl& control() { return control_; }
   PendingEdits& edits() { return edits_; }
+  UnsavedSettings& unsaved() { return unsaved_; }
 
   /// For the polling thread. Empty while the server is changing the list.
   std::optional<ChannelList> Gather();
@@ -28,7 +29,8 @@ class crawler {
 
   factory& factory_;
   dataport::CDataportCtrl control_;
-  PendingEdits edits_;     ///< The window thread's.
+  PendingEdits edits_;  ///< The window thread's, and so is the next.
+  UnsavedSettings unsaved_;
   ChannelList last_list_;  ///< The polling thread's.
 };
 

@@ -26,14 +26,15 @@ SyncClocks SyncClocksOf(int type, int adc_mode) {
 
 }  // namespace
 
-void device::Attach(Control* control, const Identity& identity) {
+void device::Attach(Control* control, const Identity& identity, UnsavedSettings* unsaved) {
   control_ = control;
+  unsaved_ = unsaved;
   identity_ = identity;
 }
 
 std::optional<Identity> device::Present() const {
   // While it blinks, the server has let go of it.
-  if (!control_ || blinker_) return identity_;
+  if (!control_ || blinker_) return IsStillThere(identity_) ? std::optional(identity_) : std::nullopt;
   return FindModule(control_->PointAllInfo(), identity_.type, identity_.serial);
 }
 
@@ -60,7 +61,7 @@ float device::Frequency(Side side) const {
 }
 
 void device::SetFrequency(Side side, float rate_hz) {
-  if (side && rate_hz > 0) control_->SetFrequency(*side, rate_hz);
+  if (side && rate_hz > 0) Edit([=, this] { control_->SetFrequency(*side, rate_hz); });
 }
 
 std::vector<float> device::Frequencies(Side side) const {
@@ -116,6 +117,14 @@ bool device::has_differential() const {
 bool device::has_sync() const {
   const int type = identity_.type;
   return type == qxadc::kTypeKalda || type == qxadc::kTypeLirra || type == qxadc::kTypeQuenta;
+}
+
+void device::Edit(const std::function<void()>& change) {
+  if (unsaved_) unsaved_->GiveBack(control_->PointAllInfo());  // Else the change would be to what it is about to lose.
+  const auto before = read_settings();
+  change();
+  const auto after = read_settings();
+  if (unsaved_ && before && after) unsaved_->Add(type(), serial(), *before, *after);
 }
 
 std::optional<qxadc::DeviceInfoBlock> device::read_settings() const {
@@ -175,13 +184,15 @@ bool device::set_sync(Sync wanted) {
   SyncClocks clocks = SyncClocksOf(identity_.type, block->adc_mode);
   int external = wanted.master || wanted.slave;
   int master = wanted.master;
-  for (const int side : Sides()) {
-    const bool is_adc = side >= 0;
-    control_->Triger(side, dataport::kExternalStart, &external, nullptr);
-    control_->Triger(side, dataport::kExternalClock, &external, nullptr);
-    control_->Triger(side, dataport::kExternalClockRate, nullptr, is_adc ? &clocks.adc_hz : &clocks.dac_hz);
-    if (is_adc) control_->Triger(side, dataport::kMasterSync, &master, nullptr);
-  }
+  Edit([&] {
+    for (const int side : Sides()) {
+      const bool is_adc = side >= 0;
+      control_->Triger(side, dataport::kExternalStart, &external, nullptr);
+      control_->Triger(side, dataport::kExternalClock, &external, nullptr);
+      control_->Triger(side, dataport::kExternalClockRate, nullptr, is_adc ? &clocks.adc_hz : &clocks.dac_hz);
+      if (is_adc) control_->Triger(side, dataport::kMasterSync, &master, nullptr);
+    }
+  });
   return sync_state() == wanted;  // `Triger` tells of no failure.
 }
 

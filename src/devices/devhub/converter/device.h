@@ -2,12 +2,14 @@
 
 #include <QString>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
 
 #include "devices/devhub/converter/blinker.h"
 #include "devices/devhub/converter/identity.h"
+#include "devices/devhub/converter/unsaved_settings.h"
 #include "server/dataport/dataport.h"
 
 namespace qelora::devhub::converter {
@@ -59,7 +61,8 @@ class device {
 
   ~device() { stop_blink(); }
 
-  void Attach(dataport::CDataportCtrl* control, const Identity& identity);
+  /// `unsaved` outlives the module, and is null for one whose settings nobody saves.
+  void Attach(dataport::CDataportCtrl* control, const Identity& identity, UnsavedSettings* unsaved = nullptr);
   int type() const { return identity_.type; }
   int serial() const { return identity_.serial; }
   /// Its place among the server's ADC modules. Empty once it is gone.
@@ -91,6 +94,8 @@ class device {
   bool has_differential() const;
   bool has_sync() const;
 
+  /// Every change of the module's settings is made in such a call, which notes it as unsaved.
+  void Edit(const std::function<void()>& change);
   /// While it blinks, with the inputs and supplies that it will get back.
   std::optional<qxadc::DeviceInfoBlock> read_settings() const;
   std::optional<Status> read_status() const;
@@ -131,6 +136,7 @@ class device {
   static inline bool blinking_ = false;
 
   Control* control_ = nullptr;
+  UnsavedSettings* unsaved_ = nullptr;
   Identity identity_;
   std::unique_ptr<blinker> blinker_;
   LineEdits output_edits_;

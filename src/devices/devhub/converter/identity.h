@@ -1,7 +1,7 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
-#include <utility>
 #include <vector>
 
 #include "qxadc/qxadc.h"
@@ -18,16 +18,20 @@ struct Identity {
   int type = -1;
   int dsp = -1;
   int serial = -1;
+  std::uint32_t instance = 0;  ///< Differs after each plugging-in. 0 for one that is not asked for it.
 
   bool operator==(const Identity&) const = default;
 };
 
 /// The module at this place of the server's list.
 Identity IdentifyModule(const server::ServerInfoS& info, int module);
-/// The module of this type and serial number. Empty when the server does not list it.
+/// Whether the module has not been unplugged since the server listed it, however soon it was back. Until the server has
+/// taken it up again, it has none of its settings.
+bool IsStillThere(const Identity& identity);
+/// The module of this type and serial number. Empty when the server does not list it, or it is not still there.
 std::optional<Identity> FindModule(const server::ServerInfoS& info, int type, int serial);
-/// The types and serial numbers of the modules that the server reads; none while it plays a record.
-std::vector<std::pair<int, int>> ModulesInUse(const server::ServerInfoS& info);
+/// The modules that the server reads; none while it plays a record.
+std::vector<Identity> ModulesInUse(const server::ServerInfoS& info);
 
 /// A module that QxADC keeps open while this lives.
 class OpenedModule {

@@ -1,31 +1,55 @@
 #include "devices/devhub/converter/unsaved_settings.h"
 
+#include <algorithm>
 #include <cstring>
 
-#include "devices/devhub/converter/identity.h"
+#include "formats/devices_config.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::devhub::converter {
+namespace {
+
+/// The edit's value where it has changed the field.
+template <typename Field>
+void RepeatField(Field UnsavedSettings::Block::*field, const UnsavedSettings::Block& before,
+                 const UnsavedSettings::Block& after, UnsavedSettings::Block& block) {
+  if (before.*field != after.*field) block.*field = after.*field;
+}
+
+}  // namespace
 
 void UnsavedSettings::Add(int type, int serial, const Block& before, const Block& after) {
   Block repeated = before;
   Repeat({before, after}, repeated);
-  if (std::memcmp(&repeated, &before, qxadc::kSettingsBytes) == 0) return;
-  modules_[{type, serial}].edits.push_back({before, after});
+  if (std::memcmp(&repeated, &before, qxadc::kSettingsBytes) != 0) edits_[{type, serial}].push_back({before, after});
 }
 
-void UnsavedSettings::GiveBack(const server::ServerInfoS& info, std::span<const formats::DeviceConfig> file) {
-  for (auto& [identity, module] : modules_) {
+bool UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
+  const std::vector<Identity> before = std::exchange(modules_, ModulesInUse(info));
+  if (edits_.empty() || modules_ == before) return false;
+  bool has_given = false;
+  const auto file = formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
+  for (const auto& [identity, edits] : edits_) {
     const auto [type, serial] = identity;
     const std::optional<Identity> present = FindModule(info, type, serial);
-    const bool has_stayed = std::exchange(module.is_there, present.has_value()) && present;
-    if (!present || (has_stayed && !formats::FindDevice(file, type, serial))) continue;
-    const OpenedModule opened(*present);
-    const auto block = opened.Get<Block>(qxadc::AdcGetInfo);
-    if (!block) continue;
-    Block wanted = *block;
-    for (const Edit& edit : module.edits) Repeat(edit, wanted);
-    if (std::memcmp(&wanted, &*block, qxadc::kSettingsBytes) != 0) opened.Call(qxadc::AdcPutInfo, &wanted);
+    if (!present) continue;
+    const bool has_stayed = std::ranges::any_of(before, [&](const Identity& module) {
+      return module.type == type && module.serial == serial && module.instance == present->instance;
+    });
+    if (has_stayed && !formats::FindDevice(file, type, serial)) continue;
+    OpenedModule(*present).Call(qxadc::AdcEditInfo, [&edits](Block& block) {
+      for (const Edit& edit : edits) Repeat(edit, block);
+    });
+    has_given = true;
   }
+  return has_given;
+}
+
+void UnsavedSettings::ForgetPresent(const server::ServerInfoS& info) {
+  std::erase_if(edits_, [&](const auto& module) {
+    const auto [type, serial] = module.first;
+    return FindModule(info, type, serial).has_value();
+  });
 }
 
 void UnsavedSettings::Repeat(const Edit& edit, Block& block) {
@@ -45,7 +69,15 @@ void UnsavedSettings::Repeat(const Edit& edit, Block& block) {
     block.adc_mode = after.adc_mode;
     block.adc_rate_code = after.adc_rate_code;
   }
-  if (before.dac_rate_code != after.dac_rate_code) block.dac_rate_code = after.dac_rate_code;
+  RepeatField(&Block::dac_rate_code, before, after, block);
+  for (const auto word : {&Block::adc_external_start, &Block::adc_external_clock, &Block::dac_external_start,
+                          &Block::dac_external_clock}) {
+    RepeatField(word, before, after, block);
+  }
+  for (const auto clock : {&Block::adc_external_clock_hz, &Block::dac_external_clock_hz}) {
+    RepeatField(clock, before, after, block);
+  }
+  RepeatField(&Block::master_sync, before, after, block);
 }
 
 }  // namespace qelora::devhub::converter

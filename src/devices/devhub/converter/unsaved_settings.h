@@ -1,41 +1,38 @@
 #pragma once
 
 #include <map>
-#include <span>
 #include <utility>
 #include <vector>
 
-#include "formats/devices_config.h"
-#include "qxadc/qxadc.h"
-#include "server/shared/server_info.h"
+#include "devices/devhub/converter/identity.h"
 
 namespace qelora::devhub::converter {
 
-/// What the user has changed of modules' inputs and rates since devices.cfg was last saved. It acts at once, but
-/// whenever the server looks for modules, it gives each what the file says.
+/// What the user has changed of modules' inputs, rates and clocks since devices.cfg was last saved. It acts at once,
+/// but whenever the server looks for modules, it gives each what the file says.
 class UnsavedSettings {
  public:
   using Block = qxadc::DeviceInfoBlock;
 
   void Add(int type, int serial, const Block& before, const Block& after);
-  /// For each change of the server's modules: gives back the edits that it undid, and spares what others have switched.
-  void GiveBack(const server::ServerInfoS& info, std::span<const formats::DeviceConfig> file);
-  bool IsEmpty() const { return modules_.empty(); }
-  void Clear() { modules_.clear(); }
+  /// After a change of the server's modules it gives back the edits that this undid, and spares what others have
+  /// switched. Returns whether there were any.
+  bool GiveBack(const server::ServerInfoS& info);
+  /// Those of modules that are there are in the file now. One that is away may have been left with a page still open.
+  void ForgetPresent(const server::ServerInfoS& info);
+  /// For one that is cancelled while its module is away.
+  void ReturnTo(const UnsavedSettings& earlier) { edits_ = earlier.edits_; }
 
  private:
   struct Edit {
     Block before;
     Block after;
   };
-  struct Module {
-    std::vector<Edit> edits;
-    bool is_there = true;
-  };
 
   static void Repeat(const Edit& edit, Block& block);
 
-  std::map<std::pair<int, int>, Module> modules_;  ///< By type and serial number.
+  std::map<std::pair<int, int>, std::vector<Edit>> edits_;  ///< By type and serial number.
+  std::vector<Identity> modules_;                           ///< The server's at the last call of `GiveBack`.
 };
 
 }  // namespace qelora::devhub::converter

@@ -40,7 +40,7 @@ void crawler::Clear() {
 }
 
 void crawler::Poll(const std::stop_token& stop) {
-  std::vector<std::pair<int, int>> modules;
+  std::vector<converter::Identity> modules;
   for (int watches = 1; platform::SleepUnlessStopped(kServerWatchPeriod, stop); ++watches) {
     if (control().NumFileUsed(0) == dataport::UseCode::kServerLost) emit server_lost();
     auto present = converter::ModulesInUse(control().PointAllInfo());

@@ -28,6 +28,7 @@ class crawler : public QObject {
   dataport::CDataportCtrl& control() { return modules_.control(); }
   /// They outlast the nodes.
   converter::PendingEdits& edits() { return modules_.edits(); }
+  converter::UnsavedSettings& unsaved() { return modules_.unsaved(); }
 
   /// While it is off the tree stays as it is, and the server is still watched.
   void set_enabled(bool enabled);

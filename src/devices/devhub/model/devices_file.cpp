@@ -58,10 +58,9 @@ void Store(const Description& description, formats::ChannelConfig& channel) {
 std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file) {
   const formats::DeviceConfig* const stored = formats::FindDevice(file, node.module->type(), node.module->serial());
   const std::optional<qxadc::DeviceInfoBlock> block = node.module->read_settings();
-  if (!block && !stored) return std::nullopt;
+  if (!block) return std::nullopt;
 
-  formats::DeviceConfig device{
-      node.name, node.module->type(), node.module->serial(), block ? SettingsIn(*block) : stored->settings, {}};
+  formats::DeviceConfig device{node.name, node.module->type(), node.module->serial(), SettingsIn(*block), {}};
   // Not as programs drive the lines just now: from the file they would come on again without them.
   const formats::DeviceSettings before = stored ? stored->settings : formats::DeviceSettings();
   device.settings.DigitalOutput = node.module->output_edits().Over(before.DigitalOutput);
@@ -74,11 +73,11 @@ std::optional<formats::DeviceConfig> describe_module(const object& node, std::sp
     saved.id = input.physical();
     Store(input.description(), saved);
     // The tree learns of a switch only with the next crawl.
-    saved.enabled = block ? converter::HasInput(block->adc_channel_mask, saved.id) : input.enabled();
+    saved.enabled = converter::HasInput(block->adc_channel_mask, saved.id);
     saved.has_edits = input.has_edits();
-    if (block && converter::SupplyMode(*block, saved.id) == 1) {
+    if (converter::SupplyMode(*block, saved.id) == 1) {
       saved.Preamplifier = kSuppliedInput;
-    } else if (block && saved.Preamplifier != kPreamplifiedInput) {
+    } else if (saved.Preamplifier != kPreamplifiedInput) {
       saved.Preamplifier = 0;
     }
   }

@@ -8,8 +8,7 @@
 
 namespace qelora::devhub {
 
-/// A module as devices.cfg is to describe it, where `file` is what that holds now. One that cannot be asked keeps its
-/// stored settings; empty when it has none.
+/// A module as devices.cfg is to describe it, where `file` is what that holds now. Empty when it cannot be asked.
 std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file);
 
 /// Merges the tree's modules and their inputs into devices.cfg, and the edits of modules that are away. `known` tells

@@ -85,6 +85,7 @@ CChannelTab::CChannelTab(channel& input)
   level_->setFocusPolicy(Qt::ClickFocus);
   setFocusProxy(level_);
   level_timer_.callOnTimeout(this, &CChannelTab::ShowLevel);
+  level_timer_.callOnTimeout(this, &CChannelTab::ShowSwitches);
   level_timer_.start(kLevelPeriod);
 }
 
@@ -108,7 +109,7 @@ QLayout* CChannelTab::NewGainButtons() {
     auto* button = frame::Named(new QToolButton, up ? "gain up" : "gain down");
     button->setArrowType(up ? Qt::RightArrow : Qt::LeftArrow);
     button->setEnabled(channel_.can_step_gain());
-    connect(button, &QToolButton::clicked, this, [this, up] { up ? channel_.gain_up() : channel_.gain_down(); });
+    connect(button, &QToolButton::clicked, this, [this, up] { channel_.step_gain(up ? +1 : -1); });
     row->addWidget(button);
   }
   return row;
@@ -146,7 +147,8 @@ void CChannelTab::ConnectSwitches() {
   connect(on_, &QCheckBox::clicked, this, [this](bool on) { channel_.set_enabled(on); });
   connect(differential_, &QCheckBox::clicked, this, [this](bool on) { channel_.set_differential(on); });
   connect(icp_, &QCheckBox::clicked, this, [this](bool on) { channel_.set_icp(on); });
-  for (const QCheckBox* box : {on_, differential_}) connect(box, &QCheckBox::clicked, this, &CChannelTab::ShowSwitches);
+  for (const QCheckBox* box : {on_, differential_, icp_})
+    connect(box, &QCheckBox::clicked, this, &CChannelTab::ShowSwitches);
 }
 
 void CChannelTab::TakeSensor(int index) {
@@ -186,6 +188,10 @@ void CChannelTab::Fill() {
 }
 
 void CChannelTab::ShowSwitches() {
+  if (!channel_.owner()->place()) {  // It will have them as they are shown when it is back.
+    for (QCheckBox* box : {on_, differential_, icp_}) box->setEnabled(false);
+    return;
+  }
   on_->setChecked(channel_.enabled());
   on_->setEnabled(channel_.can_toggle());
   differential_->setChecked(channel_.differential());

@@ -359,5 +359,51 @@ TEST(Saving, WhatIsSwitchedOutlastsEveryLookForModulesAndIsGivenBackOnlyThen) {
   EXPECT_EQ(InDevicesFile("//Device[@serial=4242]/Channel"), "1") << "it was away at the save";
 }
 
+TEST(Saving, ABreakThatNobodyNoticesCostsNeitherThePagesSwitchesNorTheStoredSettings) {
+  const test::RigModule module{.inputs = {Dc(0), Dc(0)}};
+  const test::Rig rig({module});
+  formats::DeviceConfig device = test::DeviceAsItIs(2);
+  device.settings.KodAmplify = {1, 0};
+  test::SaveDevicesConfig(device);
+  const test::Client client;
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  const auto replug = [&] {
+    const auto is_there = [] {
+      int serial = 0;
+      return qxadc::QxGetSerialNumberDSP(15, 0, &serial) == qxadc::kOk;
+    };
+    rig.UnplugAll();
+    ASSERT_TRUE(test::WaitFor([&] { return !is_there(); }));
+    rig.Rewrite(module);
+    ASSERT_TRUE(test::WaitFor(is_there));
+  };
+  const auto is_as_set = [] {
+    qxadc::DeviceInfoBlock block{};
+    qxadc::QxGetData(15, 0, &block);
+    return std::tuple(+block.adc_channel_mask, +block.icp_mask, +block.gain_code[0]) == std::tuple(0b01u, 0b10u, 1);
+  };
+  hub.Edit("Sig_1_2", "ok", [&](QWidget& dialog) {
+    for (const char* box : {"icp", "on"}) Click(Control(dialog, box));
+    replug();
+    EXPECT_TRUE(test::WaitFor(is_as_set));
+  });
+  replug();
+  hub.Give("save");
+  EXPECT_EQ(InDevicesFile("concat(//Device/Channel, ' ', //HCPChannel, ' ', //KodAmplify)").left(5), "1 2 1");
+  EXPECT_TRUE(test::WaitFor(is_as_set));
+
+  hub.Edit("Sig_1_1", nullptr, [&](QWidget& dialog) {
+    Click(Control(dialog, "icp"));
+    rig.UnplugAll();
+    ASSERT_TRUE(test::WaitFor([&] { return !Control(dialog, "icp").isEnabled(); }));
+    Click(Control(dialog, "cancel"));
+  });
+  rig.Rewrite(module);
+  EXPECT_TRUE(test::WaitFor(is_as_set));
+  test::RunEventsFor(std::chrono::milliseconds(300));
+  EXPECT_TRUE(is_as_set()) << "a cancelled supply has come on";
+}
+
 }  // namespace
 }  // namespace qelora::devhub

@@ -56,6 +56,7 @@ bool Take(DeviceAddress device, const Side& side, std::vector<Module>& modules) 
   if (side.map_ring(type, dsp, &ring, &module.ring_words) != kOk) return false;
   module.ring.reset(ring, [device, side](std::int16_t* view) { side.release_ring(device.type, device.dsp, view); });
   module.Refresh();
+  QxGetInstance(type, dsp, &module.instance);
   module.serial = dsp;
   if (type >= kFirstUsbType) QxGetSerialNumberDSP(type, dsp, &module.serial);
   std::array<char, sizeof(ModuleS::Name)> name{};

@@ -36,7 +36,7 @@ void PublishSide(const std::vector<Module>& modules, std::span<ModuleS> records,
     record.Serial = module.serial;
     module.name.copy(record.Name, sizeof record.Name - 1);
     record.ModifyCount = module.info.change_counter;
-    record.Buffer = module.ring != nullptr;
+    record.Buffer = module.instance;
     records[index] = record;
   }
   count = static_cast<std::int32_t>(modules.size());

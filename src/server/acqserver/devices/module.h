@@ -23,6 +23,7 @@ struct DeviceAddress {
 /// The ADC side or the DAC side of a module that the server has found.
 struct Module : DeviceAddress {
   int serial = 0;
+  std::uint32_t instance = 0;  ///< Another one after each plugging-in.
   std::string name;
   qxadc::DeviceInfoBlock info{};
   /// The mapped ring; the view is released with its last user.
