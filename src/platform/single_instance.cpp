@@ -4,10 +4,12 @@ namespace qelora::platform {
 
 WindowId ActivateRunningInstance(std::uint32_t message) {
   constexpr std::chrono::milliseconds kPatience{200};
+  WindowId first = kNoWindow;
   for (const WindowInfo& window : EnumWindows()) {
-    if (SendMessage(window.id, {message}, kPatience) == std::int64_t{message}) return window.id;
+    const bool answers = SendMessage(window.id, {message}, kPatience) == std::int64_t{message};
+    if (answers && first == kNoWindow) first = window.id;
   }
-  return kNoWindow;
+  return first;
 }
 
 std::optional<NamedMutex> ClaimSingleInstance(const QString& name) {

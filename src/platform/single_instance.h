@@ -12,7 +12,8 @@ namespace qelora::platform {
 inline constexpr char kWriterOrReaderInstance[] = "QelPanel_WRITER_OR_READER";
 
 /// Asks each top-level window for the registered message, and returns the first that answers with its number, or
-/// `kNoWindow`. Only a process itself can raise its widgets, so the one that answers also comes forward.
+/// `kNoWindow`. Only a process itself can raise its widgets, so the running instance also comes forward. All are asked,
+/// since a program that runs beside it may answer too.
 WindowId ActivateRunningInstance(std::uint32_t message);
 
 /// Takes the instance mutex `name`. When another process has it, activates that one by the registered message of the

@@ -206,6 +206,16 @@ TEST(SingleInstance, SecondStartActivatesTheWindowThatAnswers) {
   EXPECT_TRUE(test::WaitFor([&] { return ActivateRunningInstance(RegisterWindowMessage("peer")) == peer.window; }));
 }
 
+TEST(SingleInstance, IsAskedThoughAnOlderProgramBesideItAnswersToo) {
+  int asked = 0;
+  const std::uint32_t activation = RegisterWindowMessage("shared");
+  const auto answer = [&](const Message& message) { return ++asked, message.id; };
+  const Window beside("beside", answer);
+  const Window instance("instance", answer);
+  EXPECT_EQ(ActivateRunningInstance(activation), beside.Id());
+  EXPECT_EQ(asked, 2);
+}
+
 TEST(Program, TerminationSignalClosesItWithZeroAndItsFilesGo) {
   Peer peer;
   peer.Signal(SIGTERM);
