@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "platform/text.h"
-#include "recording/reader/folder_dialog.h"
+#include "recording/common/folder_dialog.h"
 #include "server/pathctl/pathctl.h"
 
 namespace qelora::reader {
@@ -54,11 +54,12 @@ void CReaderDlg::closeEvent(QCloseEvent* event) {
 }
 
 void CReaderDlg::ChooseFolder() {
-  const std::optional<QString> folder = AskForRecordFolder(this, folder_->Folder());
-  if (!folder || !notes_->MayLeaveNote()) return;
+  recording::FolderDialog dialog(this, folder_->Folder());
+  if (dialog.exec() != QDialog::Accepted || !notes_->MayLeaveNote()) return;
+  const QString folder = FolderOf(dialog.selectedFiles().value(0));
   bool fits = false;
-  EditWithoutApply([&](ReaderSettings& s) { fits = platform::WritePathField(s.folder, *folder); });
-  fits ? OpenFolder(*folder) : RefuseLongFolder(*folder);
+  EditWithoutApply([&](ReaderSettings& s) { fits = platform::WritePathField(s.folder, folder); });
+  fits ? OpenFolder(folder) : RefuseLongFolder(folder);
 }
 
 void CReaderDlg::OpenFolder(const QString& folder) {

@@ -1,3 +1,4 @@
+#include <QFileDialog>
 #include <QMessageBox>
 #include <QTableWidget>
 #include <csignal>
@@ -10,6 +11,7 @@
 #include "recording/reader/settings.h"
 #include "registration/autolog/tests/fixtures.h"
 #include "registration/autolog/windows/main_dialog.h"
+#include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
 #include "server/shared/channel_kind.h"
 #include "support/client/client.h"
@@ -251,6 +253,28 @@ TEST_F(Autolog, PavlaIsSetUpFormattedAndKeepsFiles) {
   EXPECT_TRUE(TakeMessage().endsWith("слишком велик"));
   Reach("refresh");
   EXPECT_TRUE(QFile::exists(card_ + "config.par"));
+}
+
+TEST_F(Autolog, TheComputersFolderIsChosenByAFileInItAndItsFilesAreDeletedUpToAFailure) {
+  rig_.emplace(test::OnUsb(Kalda()));
+  const QString folder = output_ + "other/";
+  QDir().mkpath(folder);
+  for (const char* name : {"1.txt", "2.txt", "3.txt", "4.txt"}) test::WriteFile(folder + name, name);
+  Start();
+  Press("browse");
+  auto& browser = dynamic_cast<QFileDialog&>(Front());
+  browser.selectFile(folder + "2.txt");
+  static_cast<QDialog&>(browser).accept();
+  Reach("refresh");
+  EXPECT_EQ(Control<recording::FolderEdit>(*dialog_, "folder").Folder(), folder);
+  EXPECT_TRUE(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirSignal).startsWith(folder));
+
+  Select("pc_files", ".txt");
+  Press("pc_delete");
+  QFile::remove(folder + "3.txt");
+  Press("consent");
+  EXPECT_THAT(TakeMessage().toStdString(), testing::HasSubstr("3.txt"));
+  EXPECT_THAT(QDir(folder).entryList(QDir::Files), ElementsAre("4.txt"));
 }
 
 TEST_F(Autolog, ASaveThatFailsLeavesTheRecordingsWithinReach) {

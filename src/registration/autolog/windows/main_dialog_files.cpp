@@ -1,11 +1,11 @@
 // The main window's two lists of files, and the transfers between them.
 
 #include <QDir>
-#include <QFileDialog>
 
 #include "formats/folder_list.h"
 #include "platform/numbers.h"
 #include "platform/registry.h"
+#include "recording/common/folder_dialog.h"
 #include "registration/autolog/windows/main_dialog.h"
 #include "registration/autolog/windows/messages.h"
 #include "server/pathctl/pathctl.h"
@@ -76,9 +76,9 @@ void CAutologDlg::RefreshLists() {
 }
 
 void CAutologDlg::BrowseForFolder() {
-  auto* browser = new QFileDialog(this, "Выбор папки файлов cигналов...", folder_->Folder());
-  browser->setFileMode(QFileDialog::Directory);
-  connect(browser, &QFileDialog::fileSelected, this, [this](const QString& path) {
+  auto* browser = new recording::FolderDialog(this, folder_->Folder());
+  connect(browser, &QDialog::accepted, this, [this, browser] {
+    const QString path = browser->selectedFiles().value(0);
     SetFolder(QFileInfo(path).isFile() ? QFileInfo(path).path() : path);
     CPathctlCtrl::QelSetPath(pathctl::kDirSignal, folder_->Folder());
     RefreshLists();
