@@ -484,19 +484,24 @@ TEST(ShockLaw, ADeadSensorIsReportedAfterTwentySecondsAndTheResponseIsThenMeasur
 }
 
 TEST(ShockLaw, ASensorThatComesOffInAPauseDoesNotHaveTheDriveRaised) {
+  test::RigModule humming = test::StandardShaker(0);
+  humming.inputs[0] = test::Sum({humming.inputs[0], test::Sine(50, 0.5 * test::kShakerVoltsPerG)});
+  test::RigModule silent = humming;
+  silent.inputs[0] = test::Dc(0);
   for (const bool preliminary : {true, false}) {
-    SHOCKPROFILE profile = TenG();
-    profile.preliminary = preliminary;
-    ShockRun run(profile);
-    ASSERT_TRUE(run.UntilShocks(1));
-    run.law().TogglePause();
-    test::RigModule module = test::StandardShaker(0);
-    module.inputs[0] = test::Sum({module.inputs[0], test::Sine(50, 0.5 * test::kShakerVoltsPerG)});
-    run.stand.Rewire(module);
-    run.law().TogglePause();
-    const double resumed_s = run.stand.Now();
-    EXPECT_EQ(run.UntilAlarm(25).text, kLinkLost);
-    EXPECT_LT(PeakOf(run.stand.OutputBetween(resumed_s, run.stand.Now())), 50) << preliminary;
+    for (const test::RigModule* module : {&humming, &silent}) {
+      SHOCKPROFILE profile = TenG();
+      profile.preliminary = preliminary;
+      ShockRun run(profile);
+      ASSERT_TRUE(run.UntilShocks(1));
+      run.law().TogglePause();
+      run.stand.Rewire(*module);
+      run.law().TogglePause();
+      const double resumed_s = run.stand.Now();
+      EXPECT_EQ(run.UntilAlarm(25).text, kLinkLost);
+      EXPECT_LT(PeakOf(run.stand.OutputBetween(resumed_s, run.stand.Now())), 50)
+          << preliminary << (module == &silent ? " silent" : " humming");
+    }
   }
 }
 

@@ -53,7 +53,7 @@ class Approach {
       return Verdict::kTells;
     }
     const float sure_peak = kSurelyAboveRest * pulse.rest_peak;
-    const bool is_hidden = pulse.peak < kLeastAboveRest * pulse.rest_peak;
+    const bool is_hidden = pulse.peak <= kLeastAboveRest * pulse.rest_peak;
     is_lost_ = is_hidden && pulse.usual_peak > sure_peak;
     if (is_lost_) return Verdict::kIsMissing;
     float raise = pulse.due_peak / (pulse.peak + pulse.rest_peak);
