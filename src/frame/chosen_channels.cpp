@@ -89,11 +89,11 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
     if (is_there && !measured.from_record && !measured.has_left) {
       choice.in_use = measured.Ref();
       choice.place = index;
-      const bool is_found = choice.meant.number == 0 && choice.meant.id == measured.id;
-      // Its publisher may have given it another identity.
-      const bool is_same = choice.meant.number == measured.number;
-      if (is_found || is_same || choice.meant.id == kUnknownChannelId) choice.meant = choice.in_use;
-      if (choice.meant == choice.in_use) choice.seen = measured;
+      // Also when its program has been started again: a twin that comes from now on does not take its place.
+      if (choice.meant.id == kUnknownChannelId || present.Locate(choice.meant) == index) {
+        choice.meant = choice.in_use;
+        choice.seen = measured;
+      }
     }
     choice.written_id = is_there ? measured.id : choice.meant.id;
     choice.index = index;

@@ -78,15 +78,17 @@ const ChannelInfo kA = LiveInput("a", 10, 1), kB = LiveInput("b", 20, 3), kTwin 
 
 TEST(ChannelList, AChannelInUseThatIsAwayIsNotTakenForItsTwin) {
   const dataport::ChannelRef in_use{.id = kB.id, .number = kB.number, .newest = kC.number};
-  ChannelInfo returned = kB;
+  ChannelInfo returned = kB, late_twin = kTwin;
   returned.number = kC.number + 1;
+  late_twin.number = kC.number + 2;
   const struct {
     ChannelList list;
     int from, to;
   } cases[] = {{ChannelList({kTwin, kA, kB}), 1, 2},
                {ChannelList({kA, kTwin, kC}), 1, -1},
                {ChannelList({kA, kTwin, kC}), 0, 0},
-               {ChannelList({kTwin, kA, returned}), -1, 2}};
+               {ChannelList({kTwin, kA, returned}), -1, 2},
+               {ChannelList({late_twin, kA, returned}), -1, 2}};
   for (const auto& [list, from, to] : cases) {
     std::int32_t index = from, id = kB.id;
     list.Locate(index, id, in_use);
@@ -120,6 +122,19 @@ TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords)
 
   program.block.id = kUnknownChannelId;
   EXPECT_EQ(program.Pick(0, without, live), "a");
+}
+
+TEST(ChosenChannels, StayOnAProgramThatWasStartedAgainWhicheverTwinsComeLater) {
+  const auto listed = [](const char* name, std::int32_t number, std::int32_t newest) {
+    ChannelInfo channel = ResultOf(name, 20, number);
+    channel.newest = newest;
+    return channel;
+  };
+  ProgramOnAChannel program(ChannelList({listed("first run", 1, 1)}));
+  EXPECT_EQ(program.Place(ChannelList({listed("second run", 2, 2)})), "second run");
+  EXPECT_EQ(program.Place(ChannelList({listed("twin", 3, 3), listed("second run", 2, 3)})), "second run");
+  EXPECT_EQ(program.Place(ChannelList({listed("twin", 3, 3)})), "second run (отключен)");
+  EXPECT_EQ(program.Place(ChannelList({listed("twin", 3, 4), listed("third run", 4, 4)})), "third run");
 }
 
 TEST(ChosenChannels, HaveANewScaleByTheUsersChoiceAlone) {

@@ -50,6 +50,13 @@ void ChannelSelection::MeetNewcomers() {
 
 void ChannelSelection::Meet(bool only_inputs) {
   const std::vector<ChannelRef> listed = ListedChannels(port_);
+  const std::vector<dataport::Departure> departures = port_.Departures();
+  const auto ref_of = [&](int place) { return listed[place]; };
+  for (Choice& choice : choices_) {
+    // Also when its program has been started again: a twin that comes from now on does not take its place.
+    const auto place = dataport::Locate(choice.ref, static_cast<int>(listed.size()), ref_of, departures);
+    if (place) choice.ref = listed[*place];
+  }
   const std::vector<Choice> known = choices_;
   for (int place = 0; place < std::ssize(listed); ++place) {
     const auto is_this = [&](const Choice& choice) {

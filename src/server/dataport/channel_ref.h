@@ -31,10 +31,15 @@ std::optional<int> Locate(ChannelRef wanted, int count, RefOf ref_of, std::span<
     if (wanted.number != 0 && left.number == wanted.number) wanted.newest = std::max(wanted.newest, left.newest);
   }
   std::optional<int> successor;
+  std::int32_t successor_number = 0;
   for (int index = 0; index < count; ++index) {
     const ChannelRef listed = ref_of(index);
     if (wanted.number != 0 && listed.number == wanted.number) return index;
-    if (!successor && listed.id == wanted.id && listed.number > wanted.newest) successor = index;
+    if (listed.id != wanted.id || listed.number <= wanted.newest) continue;
+    // A twin that has come later may stand before it.
+    if (successor && (wanted.number == 0 || listed.number > successor_number)) continue;
+    successor = index;
+    successor_number = listed.number;
   }
   return successor;
 }

@@ -87,6 +87,12 @@ TEST(ChannelSelection, AChannelThatIsAwayStaysChosenThoughItsTwinIsShownAndNot) 
   EXPECT_THAT(selection.Channels(), testing::IsEmpty());
   chosen = publish("chosen");
   EXPECT_EQ(selection.Channels(), std::vector{client.WaitForChannel("chosen")});
+
+  selection.MeetNewcomers();
+  const auto late_twin = publish("late twin");
+  chosen.reset();
+  client.WaitForNoChannel("chosen");
+  EXPECT_THAT(selection.Channels(), testing::IsEmpty()) << "of a program that was started again, too";
 }
 
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
