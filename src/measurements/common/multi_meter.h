@@ -103,7 +103,10 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   void ChooseChannel(int channel) {
     const QScopedValueRollback chosen(channel_chosen_, true);
-    this->Edit([&](Settings& s) { s.channel = channel; });
+    this->Edit([&](Settings& s) {
+      s.channel = channel;
+      if constexpr (requires { s.channel_id; }) s.channel_id = frame::kUnknownChannelId;
+    });
   }
 
   void ChooseAveraging(int code) {
@@ -111,26 +114,28 @@ class MultiMeter : public frame::Instrument<Settings> {
   }
 
   /// For `OnApplyParameters`: gives the settings to the current record, and shows them. It sees a new channel itself.
-  /// At the start `stored_id` names the channel that the settings file means: while that is away nothing is measured.
-  void ApplyToRecord(Change change, frame::SettingsSource source, std::int32_t stored_id = frame::kUnknownChannelId) {
+  /// `named_id` is that of the channel which the settings mean, if they tell: while that is away nothing is measured.
+  void ApplyToRecord(Change change, frame::SettingsSource source, std::int32_t named_id = frame::kUnknownChannelId) {
     Record& current = records_[current_];
     const Settings before = std::exchange(current.settings, this->settings());
-    const bool other_channel = current.settings.channel != before.channel;
+    const bool is_named = named_id != frame::kUnknownChannelId;
+    const bool other_channel = current.settings.channel != before.channel ||
+                               (is_named && current.HasChannel() && current.channel.id != named_id);
     if (other_channel || channel_chosen_ || !current.HasChannel()) {
-      const bool is_stored = stored_id != frame::kUnknownChannelId;
       // The list may have shifted since the settings were read from their file.
-      if (is_stored && this->channels()[current.settings.channel].id != stored_id) {
-        current.settings.channel = this->channels().Find(stored_id).value_or(current.settings.channel);
+      if (is_named && this->channels()[current.settings.channel].id != named_id) {
+        current.settings.channel = this->channels().Find(named_id).value_or(current.settings.channel);
       }
-      const bool is_away = is_stored && this->channels()[current.settings.channel].id != stored_id;
-      is_away ? this->multi_reader().AwaitChannel(stored_id)
+      const bool is_away = is_named && this->channels()[current.settings.channel].id != named_id;
+      is_away ? this->multi_reader().AwaitChannel(named_id)
               : void(this->multi_reader().SetChannel(current.settings.channel));
       current.stopped = false;
       if (LookAtChannel(current_) || other_channel || channel_chosen_) change = Change::kRestart;
-      if (other_channel && current.HasChannel() && source != frame::SettingsSource::kDefaults) {
+      if (is_away) {
+        current.channel = {.id = named_id, .is_away = true};
+      } else if (other_channel && current.HasChannel() && source != frame::SettingsSource::kDefaults) {
         this->ReportMessage("Переходим на канал - " + current.channel.name);
       }
-      if (is_away) current.channel.id = stored_id;
       if (current.settings.channel != this->settings().channel) LoadRecordSettings();
       ClearReading();
     }

@@ -62,18 +62,20 @@ MainDialog::MainDialog()
 
 void MainDialog::Validate(Settings& wanted) const {
   wanted.header.word = InstanceNumber();
-  dcgauge::Validate(wanted, settings(), channels());
-  // Another channel may stand in the place of one that is away.
-  const bool is_away = record().HasChannel() && record().index < 0;
-  if (is_away && wanted.channel == record().settings.channel) wanted.channel_id = record().channel.id;
+  const frame::ChannelInfo& measured = record().channel;
+  const bool is_named = wanted.channel_id != settings().channel_id && wanted.channel_id != measured.id;
+  if (!record().HasChannel() || wanted.channel != record().settings.channel || is_named) {
+    return dcgauge::Validate(wanted, settings(), channels());
+  }
+  // Another channel may stand there by now: the list shifts before its event comes, or this one is away.
+  wanted.channel_id = measured.id;
+  LimitAveraging(wanted, measured);
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
   const bool other_averaging = settings().averaging != record().settings.averaging;
   if (other_averaging) deviation_->SetText({});
-  const bool is_stored = source == frame::SettingsSource::kFile;
-  ApplyToRecord(other_averaging ? Change::kEngine : Change::kNothing, source,
-                is_stored ? settings().channel_id : frame::kUnknownChannelId);
+  ApplyToRecord(other_averaging ? Change::kEngine : Change::kNothing, source, settings().channel_id);
 }
 
 std::unique_ptr<Averager> MainDialog::MakeEngine(const Settings& settings, const frame::ChannelInfo& channel) const {

@@ -31,6 +31,8 @@ inline constexpr frame::ProgramInfo kProgram{
 /// Whether the channel comes in blocks of a second, and not of a tenth.
 bool IsSlow(const frame::ChannelInfo& channel);
 
+void LimitAveraging(Settings& settings, const frame::ChannelInfo& channel);
+
 /// A new identity names the channel wherever it stands now, and stays while that is away; otherwise the index does.
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
 

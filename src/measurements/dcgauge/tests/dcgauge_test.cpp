@@ -3,7 +3,9 @@
 
 #include "measurements/dcgauge/main_dialog.h"
 #include "measurements/dcgauge/texts.h"
+#include "platform/waiting.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/devices/devices.h"
 #include "support/input.h"
 #include "support/instrument/hosted_program.h"
@@ -103,8 +105,12 @@ TEST_F(Dcgauge, ShowsTheMeanAndTheRipple) {
 }
 
 TEST(DcSettings, FindTheChannelOfAFileAndTakeANewIndex) {
-  const frame::ChannelList channels({{.id = 5}, {.id = 6}, {.id = 7}});
+  const frame::ChannelList channels({{.id = 5}, {.id = 6}, {.id = 7}, {.id = 5}});
   Settings from_file;
+  from_file.channel = 3;
+  from_file.channel_id = 5;
+  Validate(from_file, Settings(), channels);
+  EXPECT_EQ(from_file.channel, 3) << "not its twin";
   from_file.channel_id = 7;
   Validate(from_file, Settings(), channels);
   EXPECT_EQ(from_file.channel, 2);
@@ -145,6 +151,77 @@ TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
   keeps_its_number.reset();
   second.emplace("Second", 10);
   EXPECT_TRUE(comes_to_show(9));
+}
+
+/// Lets something happen between the moment at which it reads the list and that at which its reader does.
+class HeldUpDialog : public MainDialog {
+ public:
+  std::function<void()> meanwhile;
+
+ private:
+  void OnServerModify(int reason) override {
+    if (meanwhile) std::exchange(meanwhile, nullptr)();
+    MainDialog::OnServerModify(reason);
+  }
+};
+
+TEST_F(Dcgauge, GoesOnWithAPublisherThatIsStartedAgainAndNotWithItsTwin) {
+  constexpr int kId = 77;
+  LivePublisher twin("Twin", 1000, [](std::int64_t) { return 3.0f; });
+  std::optional<LivePublisher> chosen;
+  const auto publish = [&](float level) { chosen.emplace("Chosen", 1000, [=](std::int64_t) { return level; }); };
+  publish(7);
+  for (LivePublisher* each : {&twin, &*chosen}) each->SetID(0, kId);
+  RunningDialog<HeldUpDialog> meter;
+  Choose(Control<QComboBox>(meter, "channel"), client_->WaitForChannel("Chosen"));
+  EXPECT_TRUE(WaitForReading(Control(meter, "value"), 7, 0));
+  chosen.reset();
+  EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
+
+  publish(8);
+  meter.meanwhile = [&] { chosen->SetID(0, kId); };
+  EXPECT_TRUE(WaitForReading(Control(meter, "value"), 8, 0));
+  EXPECT_EQ(meter.settings().channel, client_->FindChannelByName("Chosen"));
+}
+
+TEST_F(Dcgauge, StartsOnItsChannelThoughTheListHadShiftedJustBeforeItsEnd) {
+  std::optional<Publisher> first(std::in_place, "First", 1000);
+  const LivePublisher second("Second", 1000, [](std::int64_t) { return 7.0f; });
+  const LivePublisher third("Third", 10, [](std::int64_t) { return 8.0f; });
+  std::optional<RunningDialog<MainDialog>> meter(std::in_place);
+  Choose(Control<QComboBox>(*meter, "channel"), client_->WaitForChannel("Second"));
+  first.reset();
+  // Without the event loop, in which the meter would hear of it.
+  ASSERT_TRUE(platform::PollUntil([&] { return !client_->FindChannelByName("First"); }, kPatience));
+  const Client keeps_its_number;  // So that the next copy has the same settings file.
+  meter.reset();
+  meter.emplace();
+  EXPECT_TRUE(WaitForReading(Control(*meter, "value"), 7, 0));
+  EXPECT_EQ(meter->settings().averaging, Averaging::kFast) << "which the other one is too slow for";
+}
+
+TEST_F(Dcgauge, TurnsToTheChannelThatABlockNamesWhereverItStands) {
+  std::optional<Publisher> first(std::in_place, "First", 1000);
+  std::optional<LivePublisher> second(std::in_place, "Second", 1000, [](std::int64_t) { return 8.0f; });
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "channel"), client_->WaitForChannel("First"));
+  const int id = client_->ChannelId(client_->WaitForChannel("Second")).value();
+  const auto name_second = [&] { meter.Edit([&](Settings& s) { s.channel_id = id; }); };
+  first.reset();
+  client_->WaitForNoChannel("First");
+  EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
+  name_second();
+  EXPECT_TRUE(WaitForReading(Control(meter, "value"), 8, 0)) << "in the place of the one that is away";
+
+  Choose(Control<QComboBox>(meter, "channel"), 0);
+  EXPECT_TRUE(WaitForReading(Control(meter, "value"), 5, 0));
+  second.reset();
+  client_->WaitForNoChannel("Second");
+  name_second();
+  EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
+  second.emplace("Second", 1000, [](std::int64_t) { return 9.0f; });
+  second->SetID(0, id);
+  EXPECT_TRUE(WaitForReading(Control(meter, "value"), 9, 0));
 }
 
 TEST_F(Dcgauge, ServesManyChannelsForAHostAndASlowOneHoldsNobodyUp) {
