@@ -39,7 +39,9 @@ std::optional<QByteArray> MainDialog::LoadParameters() {
   for (const auto& [index, id] : frame::LoadChannels(SettingsPath())) {
     if (index == stored.channel) stored_id_ = id;
   }
-  stored.channel = channels().Find(stored_id_).value_or(stored.channel);
+  if (channels()[stored.channel].id != stored_id_) {
+    stored.channel = channels().Find(stored_id_).value_or(stored.channel);
+  }
   return frame::ToBytes(stored);
 }
 

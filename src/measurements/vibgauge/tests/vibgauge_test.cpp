@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <cmath>
 #include <csignal>
+#include <numbers>
 
 #include "measurements/vibgauge/main_dialog.h"
 #include "qxadc/qxadc.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/desktop.h"
 #include "support/devices/devices.h"
 #include "support/home.h"
@@ -179,6 +181,20 @@ TEST(VibgaugeGuard, StartsOnItsChannelWhateverStandsInItsPlace) {
     rig.Rewrite(modules({3, 9, 5}));
     EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 5, 0.01));
   });
+}
+
+TEST(VibgaugeGuard, StartsOnItsChannelAndNotOnATwinThatIsListedBeforeIt) {
+  const Rig rig({.inputs = {Sine(100, 3)}, .channels = {{.unit = "м/с^2", .sensitivity = 1}}});
+  Client client;
+  const auto signal = [](std::int64_t n) { return static_cast<float>(5 * std::sin(2 * std::numbers::pi * n / 250)); };
+  LivePublisher twin("Fetched back", 25'000, signal, "м/с^2");
+  twin.SetID(0, client.ChannelId(0).value());
+  const int chosen = client.WaitForChannel("Fetched back");
+  for (const bool is_first : {true, false}) {
+    RunningDialog<MainDialog> meter;
+    if (is_first) meter.Edit([&](Settings& s) { s.channel = chosen; });
+    EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 5, 0.01));
+  }
 }
 
 TEST(VibgaugeGuard, WatchesTheChannelThatWasClickedHoweverTheListShiftsMeanwhile) {
