@@ -110,9 +110,10 @@ void ReplyProcessor::NoteTakenSamples(int interface, const SensorTransfer& trans
 std::optional<SensorTransfer> ReplyProcessor::TakeLoss(Sensor& sensor, const SensorTransfer& lost) {
   if (lost.function == ModbusFunction::kReadInputRegisters) {
     // Until it answers again none of its present values is known.
-    for (const SensorRecord& channel : sensor.channels) {
+    for (SensorRecord& channel : sensor.channels) {
       const bool has_memory = channel.mode != SampleMode::kSingleValue;
       const bool may_have_lost = lost.is_sent && channel.DataAddress() == lost.start_register;
+      if (may_have_lost) channel.unsure.clear();
       if (may_have_lost || !has_memory) channel.ring->NoteLostReply(lost.asked);
     }
     sensor.needs_patience = false;
@@ -208,9 +209,17 @@ std::optional<SensorTransfer> ReplyProcessor::TakeSamples(Sensor& sensor, const 
   const std::size_t count = data.size() / sizeof(float);
   std::memcpy(samples.data(), data.data(), count * sizeof(float));
   if (channel->mode == SampleMode::kUndetermined) {
-    // Judged by its first reply, since a later sample may equal the rate.
     const bool is_followed_by_rate = count >= 2 && samples[1] == channel->image.rate_hz;
+    if (is_followed_by_rate && channel->unsure.empty()) {
+      // A sample may equal the rate too, so a second look decides, at once. Later ones do not count.
+      channel->unsure.assign(samples.begin(), samples.begin() + count);
+      channel->next_poll = {};
+      return question;
+    }
     channel->mode = is_followed_by_rate ? SampleMode::kSingleValue : SampleMode::kBlock;
+    if (!is_followed_by_rate && !channel->unsure.empty()) {
+      sensors_.AppendSamples(sensor, *channel, channel->unsure, kPart, reply.asked);
+    }
   }
   const bool is_value = count > 0 && channel->mode == SampleMode::kSingleValue;
   sensors_.AppendSamples(sensor, *channel, std::span(samples).first(is_value ? 1 : count), is_value ? kValue : kind,

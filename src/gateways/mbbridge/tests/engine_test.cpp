@@ -134,20 +134,25 @@ TEST_F(EngineParts, NoSensorIsLostBecauseTheProgramStoodStill) {
   EXPECT_FALSE(sensors.Find({0, 2}));
 }
 
-TEST_F(EngineParts, ASampleThatEqualsTheRateDoesNotEndABlock) {
+TEST_F(EngineParts, ASampleThatEqualsTheRateCostsNoOtherWhereverItStands) {
   simulator::SmartSensor sensor(SensorSpec(2), clock);
-  Walk(sensor, 2);
-  SampleBatch batch;
-  for (const std::vector<float>& samples : {std::vector<float>{8}, {9, 10}}) {
-    SensorTransfer reply = sensors.SchedulePoll(0, clock.Now()).value();
-    reply.status = ModbusStatus::kGood;
-    reply.data_length = static_cast<int>(samples.size() * sizeof(float));
-    std::memcpy(reply.data.data(), samples.data(), reply.data_length);
-    replies.ProcessSensorReply(0, reply);
-    clock.Advance(200ms);
+  for (const std::vector<std::vector<float>>& blocks :
+       {std::vector<std::vector<float>>{{8}, {9, 10}, {11}}, {{9, 10}, {11}}, {{9, 10}, {11, 12}}, {{9, 10}, {}}}) {
+    Walk(sensor, 2);
+    std::vector<float> given;
+    for (const std::vector<float>& samples : blocks) {
+      SensorTransfer reply = sensors.SchedulePoll(0, clock.Now()).value();
+      reply.status = ModbusStatus::kGood;
+      reply.data_length = static_cast<int>(samples.size() * sizeof(float));
+      std::ranges::copy(std::as_bytes(std::span(samples)), reinterpret_cast<std::byte*>(reply.data.data()));
+      replies.ProcessSensorReply(0, reply);
+      given.insert(given.end(), samples.begin(), samples.end());
+      clock.Advance(200ms);
+    }
+    SampleBatch batch;
+    exchange.Live()->at(0).ring->Take(batch);
+    EXPECT_EQ(batch.samples, given);
   }
-  exchange.Live()->at(0).ring->Take(batch);
-  EXPECT_THAT(batch.samples, ElementsAre(8, 9, 10));
 }
 
 TEST_F(EngineParts, ASlowSensorIsLostOnlyWhenItMissesItsPolls) {
@@ -330,9 +335,11 @@ TEST_F(EngineParts, EachKindOfBoardHasItsPollIntervalAndABadRateHasNone) {
   for (const auto& [interface, rate_hz, interval_s] : cases) {
     simulator::SmartSensor sensor(SensorSpec(2, rate_hz), clock);
     Walk(sensor, 2, interface);
-    const SensorTransfer poll = sensors.SchedulePoll(interface, clock.Now()).value();
-    EXPECT_EQ(Summary(poll), "2/4 4+4");
-    replies.ProcessSensorReply(interface, Ask(sensor, poll));
+    for (int look = 0; look < 2; ++look) {
+      const SensorTransfer poll = sensors.SchedulePoll(interface, clock.Now()).value();
+      EXPECT_EQ(Summary(poll), "2/4 4+4");
+      replies.ProcessSensorReply(interface, Ask(sensor, poll));
+    }
     EXPECT_FALSE(sensors.SchedulePoll(interface, clock.Now()));
     EXPECT_NEAR(std::chrono::duration<double>(sensors.NextPollTime(interface) - clock.Now()).count(), interval_s, 1e-6);
     EXPECT_EQ(Summary(sensors.SchedulePoll(interface, clock.Now() + 2s).value()), "2/4 4+2");
