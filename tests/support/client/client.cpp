@@ -38,7 +38,8 @@ bool Client::WaitForLevel(const QString& name, int size, double expected, double
   std::vector<float> block(size);
   return WaitFor([&] {
     const int channel = WaitForChannel(name);
-    return GetData(channel, 0, CurrentTime(channel), block) == 0 &&
+    // What lies before its beginning is no sample of 0.
+    return GetSamples(channel, 0, CurrentSample(channel), block) == 0 &&
            std::ranges::all_of(block, [&](float value) { return std::abs(value - expected) <= tolerance; });
   });
 }

@@ -109,13 +109,14 @@ TEST(Mainsnotch, PublishesAndShowsNoMainsAfterAPauseOfTheModules) {
   Client client;
   RunningDialog<MainDialog> window;
   const QString name = "Фильтр 50 Гц" + client.Commentary(0);
-  ASSERT_TRUE(client.WaitForLevel(name, 10'000, 0, 5));
+  constexpr int kLength = 37'500;
+  ASSERT_TRUE(client.WaitForLevel(name, kLength, 0, 5)) << "Its beginning is missing too.";
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
   std::vector<float> signal;
   EXPECT_TRUE(WaitFor([&] {
     const int cleaned = client.WaitForChannel(name);
-    signal = client.ReadAt(cleaned, client.CurrentTime(cleaned), 37'500);
+    signal = client.ReadAt(cleaned, client.CurrentTime(cleaned), kLength);
     return dsp::HasNan(signal) && !std::isnan(signal.back());
   }));
   EXPECT_TRUE(std::ranges::none_of(signal, [](float mv) { return std::abs(mv) > 5; }));
