@@ -92,7 +92,7 @@ void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
 
 void ShockLaw::FindLevelAnew() {
   SetGain();  // A pulse that exceeded a limit would do so again.
-  if (!profile_.preliminary || approach_.IsLost()) return MeasureResponseAnew(gain_ / most_gain_);
+  if (!profile_.preliminary || approach_.IsLost() || unheard_ > 0) return MeasureResponseAnew(gain_ / most_gain_);
   BeginPreliminaryStage(gain_ *
                         std::min(shaker::Approach::kFirstShare, profile_.preliminary_amplitude / profile_.amplitude));
 }

@@ -508,10 +508,11 @@ TEST(ShockLaw, ASensorThatComesOffInAPauseDoesNotHaveTheDriveRaised) {
 TEST(ShockLaw, UnheardPulsesRaiseAnAlarmInEitherStageOrEndTheTestWithAWord) {
   ShockRun run(TenG());
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
-  run.stand.Rewire(test::StandardShaker(2));
-  for (int times = 0; times < 2; ++times) {  // Whoever goes on without a change is asked again.
+  run.stand.Rewire(test::StandardShaker(0));
+  for (const Stage stage :
+       {Stage::kPreliminary, Stage::kResponse}) {  // Whoever goes on without a change is asked again.
     EXPECT_EQ(run.UntilAlarm().text, kLinkLost);
-    EXPECT_EQ(run.results.status.stage, Stage::kPreliminary);
+    EXPECT_EQ(run.results.status.stage, stage);
     run.law().Resume();
   }
   run.stand.Rewire(test::StandardShaker());
@@ -585,18 +586,22 @@ TEST(ShockLaw, TheMeasuringNoiseHasItsLevelAgainHoweverFarTheAmplifierIsTurnedUp
   }
 }
 
-TEST(ShockLaw, AnAmplifierThatIsTurnedDownAHundredTimesCostsOneQuestionAndNoLevel) {
-  SHOCKPROFILE profile = TenG();
-  profile.amplitude = 2;
-  ShockRun run(profile);
-  ASSERT_TRUE(run.UntilShocks(1));
-  ASSERT_TRUE(run.GoOnWithMoreGain(true, 10) && run.UntilShocks(3));
-  const std::optional<double> resumed_s = run.GoOnWithMoreGain(true, 0.1);
-  EXPECT_EQ(run.UntilAlarm().text, kLinkLost);
-  run.law().Resume();
-  ASSERT_TRUE(run.UntilEnd());
-  EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 1);
-  EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 2, 0.1);
+TEST(ShockLaw, AnAmplifierThatIsTurnedFarDownCostsOneQuestionAndNoLevel) {
+  for (const double before : {1, 10}) {
+    const double after = before == 1 ? 0.25 : 0.1;
+    SCOPED_TRACE(after);
+    SHOCKPROFILE profile = TenG();
+    profile.amplitude = 2;
+    ShockRun run(profile);
+    ASSERT_TRUE(run.UntilShocks(1));
+    ASSERT_TRUE(run.GoOnWithMoreGain(true, before) && run.UntilShocks(3));
+    const std::optional<double> resumed_s = run.GoOnWithMoreGain(true, after);
+    EXPECT_EQ(run.UntilAlarm().text, kLinkLost);
+    run.law().Resume();
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 1);
+    EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 2, 0.1);
+  }
 }
 
 TEST(ShockLaw, ASensorThatComesOffAmongThePreliminaryPulsesLeavesNoneOfThemToTheNewResponse) {
