@@ -175,7 +175,7 @@ void MainDialog::TakeColourSpan() {
 
 void MainDialog::ApplyTypedSpan() {
   if (span_->text() == platform::FormatNumber(u"%.4f", settings().span_s)) return;
-  Settings wanted = settings();
+  Settings wanted = CollectedSettings();
   wanted.span_s = static_cast<float>(frame::TypedNumber(*span_).value_or(wanted.span_s));
   Validate(wanted);
   ReportMessage(kNewSpan + platform::FormatNumber(u"%.3gc", wanted.span_s));

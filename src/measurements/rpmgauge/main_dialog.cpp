@@ -75,7 +75,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   if (command.code == kSetUnits) return ChangeUnitsKeepingCount(Units{command.Integer()});
-  if (command.code == kResetCounter) return RequestApply(settings());
+  if (command.code == kResetCounter) return RequestApply(CollectedSettings());
   Obey(kRemoteFields, command);
 }
 

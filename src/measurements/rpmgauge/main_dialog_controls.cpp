@@ -50,7 +50,7 @@ QLayout* MainDialog::NewCounterRow() {
   activex::CNumviewCtrl* unit = measurements::NewReadout("counter_unit", kUnitsHint, " об. ");
   unit->setFixedWidth(kCounterUnitWidth);
   auto* reset = Named(new QPushButton("Сброс"), "reset", "Обнуление счетчика оборотов");
-  connect(reset, &QPushButton::clicked, this, [this] { RequestApply(settings()); });
+  connect(reset, &QPushButton::clicked, this, [this] { RequestApply(CollectedSettings()); });
 
   auto* row = new QHBoxLayout;
   for (activex::CNumviewCtrl* readout : {counter_, unit}) {

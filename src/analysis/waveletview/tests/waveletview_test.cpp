@@ -9,6 +9,7 @@
 #include "analysis/waveletview/scalogram.h"
 #include "dsp/statistics.h"
 #include "formats/spectrogram_file.h"
+#include "platform/waiting.h"
 #include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
 #include "support/home.h"
@@ -40,6 +41,21 @@ TEST(Scalogram, KeepsItsFiltersHistoryFromBlockToBlock) {
   Scalogram in_pieces(10, 5);
   in_pieces.Rows(std::span(noise).first(320));
   EXPECT_THAT(in_pieces.Rows(std::span(noise).last(320)), testing::ElementsAreArray(std::span(whole).last(330)));
+}
+
+TEST(Waveletview, StaysOnItsChannelWhenASpanIsTypedJustAfterTheListHasShifted) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Client client;
+  std::optional<Publisher> first(std::in_place, "First", 1000);
+  const Publisher chosen("Chosen", 1000), other("Other", 1000);
+  RunningDialog<MainDialog> dialog;
+  Choose(Control<QComboBox>(dialog, "channel"), client.WaitForChannel("Chosen"));
+  first.reset();
+  // Without the event loop, in which the program would hear of it.
+  ASSERT_TRUE(platform::PollUntil([&] { return !client.FindChannelByName("First"); }, kPatience));
+  dialog.CollectedSettings();  // As for the panel.
+  Type(Control(dialog, "span"), "20");
+  EXPECT_EQ(dialog.settings().channel, client.FindChannelByName("Chosen"));
 }
 
 TEST(Waveletview, SavesAToneAndALevelInTheirBands) {

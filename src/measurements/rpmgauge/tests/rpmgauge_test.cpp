@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "measurements/rpmgauge/main_dialog.h"
+#include "platform/waiting.h"
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/running_dialog.h"
@@ -139,6 +140,21 @@ TEST(Rpmgauge, ReturnsToItsChannelWhenThatIsBack) {
   ASSERT_TRUE(WaitForText(meter, "Тахометр - канал отключен"));
   chosen.emplace("Chosen", 1000);
   EXPECT_TRUE(WaitForText(Control(meter, "channel"), "Chosen"));
+}
+
+TEST(Rpmgauge, StaysOnItsChannelWhenTheCounterIsResetJustAfterTheListHasShifted) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Client client;
+  std::optional<Publisher> first(std::in_place, "First", 1000);
+  const Publisher chosen("Chosen", 1000), other("Other", 1000);
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "channel"), client.WaitForChannel("Chosen"));
+  first.reset();
+  // Without the event loop, in which the meter would hear of it.
+  ASSERT_TRUE(platform::PollUntil([&] { return !client.FindChannelByName("First"); }, kPatience));
+  meter.CollectedSettings();  // As for the panel.
+  Click(Control(meter, "reset"));
+  EXPECT_EQ(meter.windowTitle(), "Тахометр - Chosen");
 }
 
 TEST(Rpmgauge, PublishesEverySecondOfAFastChannel) {
