@@ -1,6 +1,7 @@
 #include "generators/sweepshake/sweep_law.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "dsp/arithmetic.h"
@@ -32,6 +33,8 @@ constexpr double kSettlingS = 2;
 constexpr double kLongestQuickPeriodsS = 0.5;
 /// The coefficient of control from which on no level swings, for each second that a measurement looks back.
 constexpr double kLeastControl = 5;
+/// By this share of the frequency the queue may sweep on unmeasured: over it a resonance of Q 10 rises by a third.
+constexpr double kLongestBlindSweep = 0.03;
 /// How long the queue may play on after the end.
 constexpr double kLongestPlayOutS = 1.9;
 
@@ -146,10 +149,14 @@ void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
     return;
   }
   const std::optional<double> drive_mv = meter_.MeasureDrive(heard_hz, now_s);
-  if (!drive_mv || !ReadSensors(false)) return GiveUpCycle();
+  if (!drive_mv || !ReadSensors(false)) {
+    const bool has_swept_on = is_sweeping_ && std::abs(heard_hz / measured_hz_ - 1) > kLongestBlindSweep;
+    return has_swept_on ? output().Interrupt() : GiveUpCycle();
+  }
   if (!output().CompleteCycle(from_s, now_s)) return;
 
   has_measured_ = true;
+  measured_hz_ = heard_hz;
   since_resume_s_ += cycle_s;
   SweepStatus& status = progress_.status;
   status.drive_mv = *drive_mv;

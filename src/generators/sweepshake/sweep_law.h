@@ -81,6 +81,8 @@ class SweepLaw : public shaker::ControlLaw {
   bool is_sweeping_ = false;
   /// Whether the drive has been measured since it was last dropped.
   bool has_measured_ = false;
+  /// That of the drive at its last measurement.
+  double measured_hz_ = 0;
   double attenuation_;
   double previous_s_ = 0;
   double since_resume_s_ = 0;

@@ -545,6 +545,17 @@ TEST(SweepLaw, ALostBlockHoldsTheDriveAsItIsAndOnlyAMomentWithoutAWholeMeasureme
   EXPECT_EQ(PeakOf(run.DriveOverLast(0.1)), 0);
 }
 
+TEST(SweepLaw, AQuickSweepDoesNotGoOnIntoAResonanceUnmeasured) {
+  SweepRun run(Sweep(300, 800, 20));
+  ASSERT_TRUE(run.UntilLevel());
+  run.For(10.5);
+  for (int gap = 0; gap < 100; ++gap) {
+    run.stand.LoseSamples(0.0025);
+    run.For(0.02);
+  }
+  EXPECT_LT(run.TableOverLast(2), 1.5);
+}
+
 TEST(SweepLaw, AFailedWriteIsJournalledOnceAndNothingRises) {
   SweepRun run(Dwell(100));
   ASSERT_TRUE(run.UntilLevel());
