@@ -77,7 +77,10 @@ void RandomLaw::Cycle() {
     if (const auto overload = FindOverload(setup_.rows, measured->rows)) return Alarm(*overload);
     is_watched_ = rest_ && is_undisturbed && measured->has_spectra;
     if (!rest_) LearnRest(*measured);
-    if (is_watched_) Control(*measured, end_s);
+    if (is_watched_) {
+      output().NoteMeasurement();
+      Control(*measured, end_s);
+    }
   } else if (!meter_.HasMetGap()) {
     return output().Interrupt();
   } else if (!PassOverGap(*now_s)) {
@@ -123,7 +126,7 @@ bool RandomLaw::PassOverGap(double now_s) {
   const shaker::ProbedSensors probed = meter_.Probe(now_s);
   // No limit is checked until the next measurement, so there must have been one just before.
   if (!is_watched_ || probed.read == shaker::ReadResult::kRefused) {
-    output().Interrupt();
+    output().InterruptForGaps();
     return false;
   }
   if (!IsUnbroken(probed.read)) return false;  // The queue lasts for a moment more.

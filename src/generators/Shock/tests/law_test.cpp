@@ -391,6 +391,23 @@ TEST(ShockLaw, APulseWhosePeakIsLostIsIssuedAgainAtItsLevelAndTwoInARowInterrupt
   }
 }
 
+TEST(ShockLaw, NoSpecimenIsStruckOnAndOnWhileEveryAnswerHasAGap) {
+  for (const Stage stage : {Stage::kPreliminary, Stage::kMain}) {
+    ShockRun run(TenG());
+    ASSERT_TRUE(run.UntilStage(stage));
+    shaker::JournalEntry alarm;
+    for (int gap = 0; alarm.text.isEmpty() && gap < 100; ++gap) {
+      run.stand.LoseSamples(0.0025);
+      alarm = run.UntilAlarm(0.3);
+    }
+    EXPECT_EQ(alarm.text, kLinkLost);
+    EXPECT_LE(test::FindPulses(run.Table(), 0.5, 2500).size(), 8);
+    run.law().Resume();
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(run.results.table.size(), 10);
+  }
+}
+
 TEST(ShockLaw, ALostBlockStopsNoNoiseUnlessItsLimitsGoUnwatched) {
   ShockRun run(TenG());
   const auto quietest = [&](double period_s) {

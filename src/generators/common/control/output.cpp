@@ -69,7 +69,7 @@ bool Output::CompleteCycle(double from_s, double to_s) {
   is_cycling_ = !link_lost_;
   OpenIfQuiet();
   if (IsDisturbed(from_s, to_s)) return false;
-  troubled_since_.reset();
+  if (!is_blind_) troubled_since_.reset();
   return true;
 }
 
@@ -87,6 +87,15 @@ void Output::Interrupt() {
   Silence();
 }
 
+void Output::InterruptForGaps() {
+  is_blind_ = true;
+  Interrupt();
+}
+
+void Output::NoteMeasurement() {
+  if (std::exchange(is_blind_, false)) troubled_since_.reset();
+}
+
 void Output::Watch() {
   const double origin_s = port_.Origin();
   const bool has_restarted = origin_s != std::exchange(origin_s_, origin_s);
@@ -101,6 +110,7 @@ void Output::Excuse() {
   last_cycle_ = clock_.Now();
   troubled_since_.reset();
   link_lost_ = false;
+  is_blind_ = false;
   is_cycling_ = false;
 }
 

@@ -60,6 +60,9 @@ class Output {
   bool IsDisturbed(double from_s, double to_s) const;
   /// For what only the law can see: a refused read, a spectrum that does not come.
   void Interrupt();
+  /// For gaps that keep the law from measuring. Cycles in between do not end that trouble; `NoteMeasurement` does.
+  void InterruptForGaps();
+  void NoteMeasurement();
 
   // `ControlLaw` calls these.
 
@@ -105,6 +108,7 @@ class Output {
   bool is_cycling_ = false;
   bool interrupted_ = false;
   bool link_lost_ = false;
+  bool is_blind_ = false;
   std::optional<platform::Clock::SteadyTime> troubled_since_;
   std::deque<Span> disturbances_;
 };

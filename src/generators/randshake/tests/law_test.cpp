@@ -512,6 +512,24 @@ TEST(RandomLaw, ALostBlockHoldsTheDriveForASecondAndFurtherOnesInterruptIt) {
   }
 }
 
+TEST(RandomLaw, BlocksThatAreLostAgainAndAgainPauseTheTestWhateverIsHeardInBetween) {
+  for (const double apart_s : {0.1, 1.3, 2.3}) {
+    SCOPED_TRACE(apart_s);
+    TestRun run(FlatProfile({kLongAbruptStage}));
+    run.ReachLevel();
+    run.For(20);
+    std::string alarm;
+    for (double passed_s = 0; alarm.empty() && passed_s < 20; passed_s += apart_s) {
+      run.stand.LoseSamples(0.0025);
+      alarm = run.NextAlarm(apart_s);
+    }
+    EXPECT_EQ(alarm, "Обрыв связи по каналу!");
+    run.law->Resume();
+    run.ReachLevelAgain();
+    EXPECT_EQ(run.NextAlarm(20), "");
+  }
+}
+
 TEST(RandomLaw, PausesOfTheModulesThatFollowEachOtherEndNoTest) {
   for (const int lines : {2048, 16384}) {
     for (const double apart_s : {2, 4, 6, 8}) {

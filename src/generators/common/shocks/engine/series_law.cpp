@@ -151,8 +151,11 @@ void SeriesLaw::JudgeDuePulses() {
     const bool has_gap = read == ReadResult::kGap;
     const bool is_second_gap = std::exchange(had_gap_, has_gap) && has_gap;
     // The answers are what guards the shaker, so no two pulses in a row go unmeasured.
-    if (read == ReadResult::kRefused || is_second_gap) return output().Interrupt();
-    if (has_gap || pulse.kind != Stage::kMain) continue;
+    if (read == ReadResult::kRefused) return output().Interrupt();
+    if (is_second_gap) return output().InterruptForGaps();
+    if (has_gap) continue;
+    output().NoteMeasurement();
+    if (pulse.kind != Stage::kMain) continue;
     ++judged_;
     judged_s_ = now_s_;
   }

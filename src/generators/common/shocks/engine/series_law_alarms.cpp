@@ -55,10 +55,11 @@ void SeriesLaw::WatchNoise() {
   std::vector<float> second(static_cast<std::size_t>(Rate()));
   const ReadResult read = port().Read(control().id, now_s_, second);
   if (!IsUnbroken(read)) {
-    if (now_s_ - watched_s_ > kLongestBlindNoiseS) output().Interrupt();
+    if (now_s_ - watched_s_ > kLongestBlindNoiseS) output().InterruptForGaps();
     return;
   }
   watched_s_ = now_s_;
+  output().NoteMeasurement();
   CheckOverload(read);
   SubtractOffset(second, dsp::Mean(second));
   CheckShakerLimits({PeakMagnitude(second), ComputeVelocityDisplacement(second, Rate(), control().unit)});
