@@ -9,7 +9,6 @@
 #include "platform/machine.h"
 #include "platform/program.h"
 #include "server/dataport/channel_cursor.h"
-#include "server/shared/published_signal.h"
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/home.h"

@@ -11,7 +11,6 @@
 #include "measurements/vibgauge/remote.h"
 #include "measurements/vibgauge/watch.h"
 #include "platform/keys/key_sender.h"
-#include "server/shared/published_signal.h"
 
 namespace qelora::vibgauge {
 namespace {

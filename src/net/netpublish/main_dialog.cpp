@@ -15,7 +15,6 @@
 #include "platform/machine.h"
 #include "platform/program.h"
 #include "platform/text.h"
-#include "server/shared/published_signal.h"
 
 namespace qelora::netpublish {
 namespace {

@@ -11,7 +11,6 @@
 #include <utility>
 
 #include "frame/entry_guard.h"
-#include "server/shared/published_signal.h"
 
 namespace qelora::writer {
 namespace {

@@ -3,7 +3,6 @@
 #include "platform/text.h"
 #include "server/dataport/channel_view.h"
 #include "server/dataport/parts.h"
-#include "server/shared/published_signal.h"
 
 namespace qelora::dataport {
 namespace {

@@ -12,7 +12,6 @@
 #include "server/dataport/published_records.h"
 #include "server/dataport/ring_io.h"
 #include "server/shared/clients.h"
-#include "server/shared/published_signal.h"
 
 namespace qelora::dataport {
 

@@ -11,6 +11,10 @@ namespace qelora::server {
 
 inline constexpr char kClientLedgerMappingName[] = "DportLedger";
 
+/// A published channel that has had no value for longer gives no signal, since what it is made of is away. The modules'
+/// pauses are shorter, and most filters have settled by then.
+inline constexpr double kLongestValuelessS = 2;
+
 /// What one slot must give back, however its client ends.
 struct ClientHoldings {
   SharedWord<std::uint32_t> window;  ///< Lives as long as the client, even one whose slot names no window.

@@ -14,7 +14,13 @@ enum class Notice : std::int32_t {
   kSetTime = 4,    ///< Milliseconds.
 };
 
-enum ModifyReason : std::int32_t { kListRebuilt = 0, kDacChanged = 1, kChannelDescribed = 2, kRebuiltBySeek = 3 };
+enum ModifyReason : std::int32_t {
+  kListRebuilt = 0,
+  kDacChanged = 1,
+  kChannelDescribed = 2,
+  kRebuiltBySeek = 3,
+  kSignalChanged = 4,  ///< The signal of a published channel has ended, see `kLongestValuelessS`, or is back.
+};
 
 /// A client without a window finds the kind above these bits of its slot's `pending_notice`, and the value in them.
 /// A larger value, such as the time of a seek, spills into the kind, and the notice is lost.
