@@ -145,7 +145,7 @@ CThreadDataport::Next CThreadDataport::RunPass() {
   if (next_end_ > due_end_) {
     if (!Poll()) return Next::kEnd;
     if (next_end_ > due_end_) {
-      if (absence_.IsCertain()) PublishGaps(port());
+      if (absence_.IsCertain()) PublishGaps(port(), port().WorkingTime());
       if (due_end_ == kNothingDue || absence_.IsPossible() || polls_out_of_reach_ > 0) return Next::kAfterPollInterval;
       return WaitUntil(forecast_.NoteMissing(TimeOfSample(next_end_, full_rate_hz_)));
     }
@@ -196,6 +196,13 @@ bool CThreadDataport::IsAnyAway() const {
   for (std::size_t i = 0; i < cursors_.size(); ++i) {
     const int index = cursors_[i].index();
     if (!IsOptional(i) && (!cursors_[i].IsInPlace() || port().IsAway(index) || port().IsOwn(index))) return true;
+  }
+  return false;
+}
+
+bool CThreadDataport::IsAnyValueless() const {
+  for (std::size_t i = 0; i < cursors_.size(); ++i) {
+    if (!IsOptional(i) && port().IsValueless(cursors_[i].index())) return true;
   }
   return false;
 }
@@ -267,6 +274,8 @@ void CThreadDataport::ReadBlock() {
   const bool is_read = block_.result == 0 || (plan_.accept == Accept::kRead && block_.result == ReadCode::kHasNan);
   const bool accepted = plan_.accept == Accept::kAll || is_read;
   continues_ = accepted && block_.result == 0;
+  // Most handlers make nothing at all of blocks without values.
+  if (block_.result == ReadCode::kHasNan && IsAnyValueless()) PublishGaps(port(), block_.end_s - shape_.step_s);
   if (accepted) handler_(block_);
   if (cursors_.size() > 1 && (steps_to_middle == 0 || !block_.is_overtaken)) NoteLoss(block_.is_overtaken);
 }

@@ -129,6 +129,7 @@ class CThreadDataport : public CCustomThreadDataport {
   bool Poll();
   /// Whether a channel that has to be there gives no signal.
   bool IsAnyAway() const;
+  bool IsAnyValueless() const;
   /// Starts again when the pace's time has been set back.
   void FollowSetBack();
   bool IsOptional(std::size_t place) const { return place < plan_.optional.size() && plan_.optional[place]; }

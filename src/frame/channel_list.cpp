@@ -42,7 +42,8 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
                           .from_record = port.IsFileGPS() != 0 && port.Kind(i) == dataport::ChannelKind::kAdc,
                           .is_result = port.Kind(i) == dataport::ChannelKind::kVirtual,
                           .is_pulse = port.Kind(i) == dataport::ChannelKind::kPulse,
-                          .is_away = port.IsAway(i)});
+                          .is_away = port.IsAway(i),
+                          .is_valueless = port.IsValueless(i)});
     }
     for (int published = 0; published < count; ++published) {
       const int index = port.IdChanVirt(published);

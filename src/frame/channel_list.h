@@ -50,17 +50,18 @@ struct ChannelInfo {
   int virtual_channel = -1;  ///< Its number among the program's own.
   std::int32_t number = 0;   ///< See `dataport::ChannelRef`.
   std::int32_t newest = 0;
-  bool from_record = false;  ///< Of the record that is being played, where it is known by its place alone.
-  bool is_result = false;    ///< Made by a program, this one or another.
-  bool is_pulse = false;     ///< It has records in place of a continuous signal.
-  bool is_away = false;      ///< Its module is gone, or the input is switched off: it gives no signal.
-  bool has_left = false;     ///< No longer listed, and described as it was. Then it is away too.
+  bool from_record = false;   ///< Of the record that is being played, where it is known by its place alone.
+  bool is_result = false;     ///< Made by a program, this one or another.
+  bool is_pulse = false;      ///< It has records in place of a continuous signal.
+  bool is_away = false;       ///< Its module is gone, or the input is switched off: it gives no signal.
+  bool is_valueless = false;  ///< See `CDataportCtrl::IsValueless`.
+  bool has_left = false;      ///< No longer listed, and described as it was. Then it is away too.
 
   dataport::ChannelRef Ref() const { return {id, number, newest}; }
   ChannelScale Scale() const { return {unit, max_level, middle}; }
   SignalRef Signal() const { return {Ref(), rate_hz, Scale()}; }
   /// Whether there is anything to measure now.
-  bool HasSignal() const { return !own && !is_away; }
+  bool HasSignal() const { return !own && !is_away && !is_valueless; }
   /// The name for captions and files, with a word on one without a signal: what stands there is not live.
   QString Title() const;
 };

@@ -114,7 +114,7 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
   }
   if (!any_active) {
     if (!MarkInUse(0)) return Next::kEnd;
-    PublishGaps(port());
+    PublishGaps(port(), port().WorkingTime());
   }
 
   const bool fast_due = IsDue(false);

@@ -69,20 +69,19 @@ void ResultChannel::PutRamps(const Block& block, std::span<const float> values) 
   Put(block.end_s, samples_);
 }
 
-bool PublishGap(dataport::CDataportCtrl& port, int virtual_channel) {
+bool PublishGap(dataport::CDataportCtrl& port, int virtual_channel, double end_s) {
   constexpr double kPeriodS = 0.1;
   constexpr float kMissing[] = {std::numeric_limits<float>::quiet_NaN()};
   const int index = port.IdChanVirt(virtual_channel);
   if (index < 0) return false;
-  const double now_s = port.WorkingTime();
   // The samples skipped before this one read as NaN too.
-  const double behind_s = now_s - port.CurrentTime(index);
-  if (behind_s > std::max(kPeriodS, 1.0 / port.Frequency(index))) port.PutData(virtual_channel, now_s, kMissing);
+  const double behind_s = end_s - port.CurrentTime(index);
+  if (behind_s > std::max(kPeriodS, 1.0 / port.Frequency(index))) port.PutData(virtual_channel, end_s, kMissing);
   return true;
 }
 
-void PublishGaps(dataport::CDataportCtrl& port) {
-  for (int channel = 0; PublishGap(port, channel); ++channel) {
+void PublishGaps(dataport::CDataportCtrl& port, double end_s) {
+  for (int channel = 0; PublishGap(port, channel, end_s); ++channel) {
   }
 }
 

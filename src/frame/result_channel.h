@@ -68,10 +68,11 @@ class ResultChannel {
   std::vector<float> samples_;
 };
 
-/// Lets a channel that the program publishes run on to the present without values, while what it is made of gives no
-/// signal. Call it on every poll. False when there is no such channel.
-bool PublishGap(dataport::CDataportCtrl& port, int virtual_channel);
+/// Lets a channel that the program publishes run on to `end_s` without values, while what it is made of gives no
+/// signal. Call it on every poll with the present, or for every block that has no values with its end. False when there
+/// is no such channel.
+bool PublishGap(dataport::CDataportCtrl& port, int virtual_channel, double end_s);
 /// The same for all of them.
-void PublishGaps(dataport::CDataportCtrl& port);
+void PublishGaps(dataport::CDataportCtrl& port, double end_s);
 
 }  // namespace qelora::frame

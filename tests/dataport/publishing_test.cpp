@@ -253,14 +253,14 @@ TEST_F(Publishing, NothingButNanForLongerThanAPauseMeansThatThereIsNoSignal) {
     };
     publish(1, 1);
     publish(NAN, 2);
-    EXPECT_FALSE(client_.IsAway(index));
+    EXPECT_FALSE(client_.IsValueless(index));
     publish(1, 1);
     publish(NAN, 25);
     const test::Publisher moves_the_list("other", 1);
-    EXPECT_TRUE(client_.IsAway(index));
+    EXPECT_TRUE(client_.IsValueless(index));
     EXPECT_TRUE(WaitFor([&] { return count() == expected + 1; }));
     publish(1, 1);
-    EXPECT_FALSE(client_.IsAway(index));
+    EXPECT_FALSE(client_.IsValueless(index));
     EXPECT_TRUE(WaitFor([&] { return count() == expected + 2; }));
     expected += 2;
   }

@@ -400,6 +400,25 @@ TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
   reader_.Stop();
 }
 
+TEST_F(Reader, LosesNoValueThatComesBackAfterALongTime) {
+  Publisher ramp("ramp", 1000);
+  const int channel = client_.WaitForChannel("ramp");
+  Start({.channels = {channel}, .accept = Accept::kWithoutNan});
+  ramp.Append(Count(0, 1000));
+  ASSERT_TRUE(WaitForBlocks(9));
+  for (int tenth = 10; tenth < 40; ++tenth) ramp.Append(std::vector<float>(100, NAN));
+  ASSERT_TRUE(client_.IsValueless(channel));
+  test::RunEventsFor(std::chrono::milliseconds(500));
+  {
+    const CCustomQelThread::Hold hold(reader_);
+    ramp.Append(Count(4000, 1000));
+    client_.WaitUntil(channel, 5);
+  }
+  ASSERT_TRUE(WaitFor([&] { return blocks_.back().end == 5000; }));
+  const auto back = std::ranges::find_if(blocks_, [](const Block& block) { return block.end > 1000; });
+  EXPECT_EQ(back->samples[0], Count(4000, 100));
+}
+
 TEST_F(Reader, GoesOnWhenAPublisherSetsItsChannelsTimeBack) {
   Publisher ramp("ramp", 1000);
   const int channel = client_.WaitForChannel("ramp");

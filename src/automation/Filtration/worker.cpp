@@ -12,6 +12,14 @@ namespace qelora::filtration {
 
 using automation::Reading;
 
+namespace {
+
+/// At most so much later the window tells that a source is back. Until then its filter's gap must not reach that
+/// moment.
+constexpr double kLatestNewsS = 1;
+
+}  // namespace
+
 void Worker::Lane::StartAt(double time_s) {
   const float rate_hz = plan.source.rate_hz;
   clock =
@@ -31,6 +39,7 @@ void Worker::Configure(std::span<const FilterPlan> plans) {
     const automation::Source before = std::exchange(lane.plan, plan).source;
     if (plan.source.rate_hz > 0) lane.output.Describe(plan.output);
     const bool has_new_source = plan.source.ref != before.ref;
+    const bool ends_gap = lane.chain && before.rate_hz == 0;
     if (!lane.chain || lane.chain->design() != plan.design) {
       lane.chain = std::make_unique<Chain>(plan.design);
     } else if (has_new_source) {
@@ -40,7 +49,8 @@ void Worker::Configure(std::span<const FilterPlan> plans) {
     const double now_s = port().CurrentTime(plan.root_channel);
     if (plan.source.rate_hz != before.rate_hz || lane.clock.IsFarAheadOf(now_s) ||
         (has_new_source && lane.clock.IsFarBehind(now_s))) {
-      lane.StartAt(now_s);
+      const double gap_end_s = port().CurrentTime(port().IdChanVirt(static_cast<int>(filter)));
+      lane.StartAt(ends_gap ? std::clamp(gap_end_s, now_s - kLatestNewsS, now_s) : now_s);
     }
   }
   Resume();
@@ -65,7 +75,7 @@ Worker::Next Worker::RunPass() {
   Clock::time_point earliest = Clock::time_point::max();
   for (int filter = 0; Lane & lane : lanes_) {
     const int published = filter++;
-    if (lane.plan.source.rate_hz == 0) frame::PublishGap(port(), published);
+    if (lane.plan.source.rate_hz == 0) frame::PublishGap(port(), published, port().WorkingTime() - kLatestNewsS);
     if (!lane.plan.source.Follow(port())) {
       earliest = {};
       continue;

@@ -84,10 +84,11 @@ Worker::Next Worker::RunPass() {
   if (!MarkInUse(a_.channel) || !MarkInUse(b_.channel)) return Next::kEnd;
   if (!is_working_) return Next::kAfterPollInterval;
 
-  if (absence_.Note(!have_signals)) SetTime(Now());
+  // They may have come back within the last step.
+  if (absence_.Note(!have_signals)) SetTime(Now() - (clock_.EndTime() - clock_.StartTime()));
   const std::size_t fresh = have_signals ? backlog_a_.Collect(port(), a_) : 0;
   results_.Continue(output_, a_.rate_hz, fresh);
-  if (absence_.IsCertain() && results_.IsEmpty()) frame::PublishGaps(port());
+  if (absence_.IsCertain() && results_.IsEmpty()) frame::PublishGaps(port(), port().WorkingTime());
   if (backlog_a_.Size() > 2 * kLongestWait) SetTime(Now());  // B has stopped.
   if (!have_signals) return Next::kAfterPollInterval;
   if (!IsDue()) {

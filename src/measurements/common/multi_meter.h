@@ -173,7 +173,7 @@ class MultiMeter : public frame::Instrument<Settings> {
     bool disturbed = reason == server::kRebuiltBySeek;
     for (int i = 0; i < std::ssize(records_); ++i) disturbed |= LookAtChannel(i);
     if (disturbed) Interrupt();
-    if (!IsMeasurable(record())) ClearReading();
+    if (!IsMeasurable(record()) || record().channel.is_valueless) ClearReading();
     LoadRecordSettings();
     this->Reconfigure();
   }

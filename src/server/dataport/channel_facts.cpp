@@ -174,9 +174,11 @@ std::optional<ChannelKind> CDataportCtrl::Kind(int channel) const {
 }
 
 bool CDataportCtrl::IsAway(int channel) const {
-  const std::optional<ChannelKind> kind = Kind(channel);
-  if (!kind || server::IsAway(*kind)) return true;
-  return server::IsPublished(*kind) &&
+  return server::IsAway(Kind(channel).value_or(ChannelKind::kGone));
+}
+
+bool CDataportCtrl::IsValueless(int channel) const {
+  return server::IsPublished(Kind(channel).value_or(ChannelKind::kGone)) &&
          parts_->connection.state().ledger().valueless_s[channel] > server::kLongestValuelessS;
 }
 

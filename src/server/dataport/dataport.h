@@ -160,8 +160,11 @@ class CDataportCtrl : public QObject {
   int GetStatus(int channel) const;
   /// GetStatus by name; empty when there is no such channel.
   std::optional<ChannelKind> Kind(int channel) const;
-  /// Whether no signal comes: the module is gone, the input is off, nothing but NaN is published, or there is none.
+  /// Whether no signal comes from there: the module is gone, the input is switched off, or there is no such channel.
   bool IsAway(int channel) const;
+  /// Whether a program has published nothing but NaN there for so long that what it is made of must be away. Readers go
+  /// on with it, as its samples do: the next one may be a value.
+  bool IsValueless(int channel) const;
   /// Stores the identity, which outlives rebuilds of the list and may be negative.
   int IdChan(int channel, int* id) const;
   /// IdChan as a value; empty when there is no such channel.
