@@ -59,6 +59,7 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
       return Outcome::kBroken;
     }
   }
+  const bool falls_back = number < due && expected_ != 0;
   expected_ = number;
   if (outcome == Outcome::kOutOfStep && rule_.drops_behind_long_gap) return outcome;
   if (rule_.numbers_from_0) ++expected_;
@@ -70,7 +71,7 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
     });
     words_ += words.size();
   }
-  return outcome;
+  return falls_back ? Outcome::kOutOfStep : outcome;
 }
 
 }  // namespace qelora::drivers

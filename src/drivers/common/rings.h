@@ -28,7 +28,8 @@ class RingWriter {
  public:
   enum class Outcome {
     kWritten,
-    kOutOfStep,  ///< Behind a long gap: the ring has lost its time, and perhaps the order of its channels.
+    kOutOfStep,  ///< Behind a long gap or a number that was there: the ring has lost its time, and perhaps the order of
+                 ///< its channels.
     kBroken,     ///< Not written, for a long gap.
   };
 
