@@ -6,8 +6,12 @@ namespace qelora::devhub::converter {
 
 Identity IdentifyModule(const server::ServerInfoS& info, int module) {
   const server::ModuleS& record = info.Module[module];
-  Identity identity{
-      .module = module, .type = record.Type, .dsp = record.Dsp, .serial = record.Serial, .instance = record.Buffer};
+  Identity identity{.module = module,
+                    .type = record.Type,
+                    .dsp = record.Dsp,
+                    .serial = record.Serial,
+                    .instance = record.Buffer,
+                    .look = record.look};
   for (int dac = 0; dac < std::min(info.dac_module_count.Load(), server::kMaxModules); ++dac) {
     if (info.ModuleDac[dac].Type == identity.type && info.ModuleDac[dac].Dsp == identity.dsp) identity.dac_module = dac;
   }

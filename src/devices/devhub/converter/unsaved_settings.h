@@ -15,7 +15,7 @@ class UnsavedSettings {
   using Block = qxadc::DeviceInfoBlock;
 
   void Add(int type, int serial, const Block& before, const Block& after);
-  /// After a change of the server's modules it gives back the edits that this undid, and spares what others have
+  /// After a look of the server for modules it gives back the edits that this undid, and spares what others have
   /// switched. Returns whether there were any.
   bool GiveBack(const server::ServerInfoS& info);
   /// Those of modules that are there are in the file now. One that is away may have been left with a page still open.

@@ -405,5 +405,23 @@ TEST(Saving, ABreakThatNobodyNoticesCostsNeitherThePagesSwitchesNorTheStoredSett
   EXPECT_TRUE(is_as_set()) << "a cancelled supply has come on";
 }
 
+TEST(Saving, ASwitchOutlastsALostLinkThatIsBackAtOnce) {
+  const auto module = [](const char* link) {
+    return test::RigModule{.inputs = {Dc(0)}, .more_keys = QString(R"("network": "%1")").arg(link)};
+  };
+  const test::Rig rig(module("ready"));
+  test::SaveDevicesConfig(test::DeviceAsItIs(1));
+  const test::Client client;
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) { Click(Control(dialog, "icp")); });
+  const int looks = client.PointAllInfo().Module[0].look;
+  rig.Rewrite(module("lost"));
+  test::RunEventsFor(std::chrono::milliseconds(200));
+  rig.Rewrite(module("ready"));
+  ASSERT_TRUE(test::WaitFor([&] { return client.PointAllInfo().Module[0].look != looks; }));
+  EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).icp_mask == 1; }));
+}
+
 }  // namespace
 }  // namespace qelora::devhub

@@ -26,7 +26,8 @@ constexpr std::chrono::seconds kLongestFailedStart{1};
 /// A fast module fills its ring in half a second.
 constexpr std::chrono::milliseconds kLongestUnread{100};
 
-void PublishSide(const std::vector<Module>& modules, std::span<ModuleS> records, SharedWord<std::int32_t>& count) {
+void PublishSide(const std::vector<Module>& modules, int look, std::span<ModuleS> records,
+                 SharedWord<std::int32_t>& count) {
   for (std::size_t index = 0; index < modules.size(); ++index) {
     const Module& module = modules[index];
     ModuleS record{};
@@ -37,6 +38,7 @@ void PublishSide(const std::vector<Module>& modules, std::span<ModuleS> records,
     module.name.copy(record.Name, sizeof record.Name - 1);
     record.ModifyCount = module.info.change_counter;
     record.Buffer = module.instance;
+    record.look = look;
     records[index] = record;
   }
   count = static_cast<std::int32_t>(modules.size());
@@ -148,6 +150,7 @@ Devices::~Devices() {
 
 void Devices::Open() {
   modules_ = OpenDevices();
+  ++looks_;
   PwmTables& pwm = state_.info().pwm;
   std::fill_n(pwm.present.begin(), modules_.adc.size(), 0);
   for (auto& running : pwm.running) std::fill_n(running.begin(), modules_.adc.size(), 0);
@@ -165,9 +168,9 @@ void Devices::Refresh() {
 
 void Devices::Publish() const {
   ServerInfoS& info = state_.info();
-  PublishSide(modules_.adc, info.Module, info.adc_module_count);
+  PublishSide(modules_.adc, looks_, info.Module, info.adc_module_count);
   if (info.DemoMode != 0) DemoSignals::DescribeModule(info.Module[0].Info);
-  PublishSide(modules_.dac, info.ModuleDac, info.dac_module_count);
+  PublishSide(modules_.dac, looks_, info.ModuleDac, info.dac_module_count);
 }
 
 void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,

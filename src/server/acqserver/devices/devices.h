@@ -153,6 +153,7 @@ class Devices {
 
   const SharedState& state_;
   Modules modules_;
+  int looks_ = 0;  ///< For modules.
   std::vector<Run> adc_runs_;
   std::vector<Run> dac_runs_;
   std::map<DeviceAddress, Taken> taken_;
