@@ -1,5 +1,7 @@
 #include "recording/common/folder_dialog.h"
 
+#include <QLineEdit>
+
 namespace qelora::recording {
 
 FolderDialog::FolderDialog(QWidget* parent, const QString& current)
@@ -9,6 +11,9 @@ FolderDialog::FolderDialog(QWidget* parent, const QString& current)
   const QFileInfo folder(QDir::cleanPath(current));
   setDirectory(folder.path());
   selectFile(folder.fileName());
+  // The name of the folder before would stay, which is missing there and disables the button.
+  auto* name = findChild<QLineEdit*>("fileNameEdit");
+  connect(this, &QFileDialog::directoryEntered, name, [name] { name->setText("."); });
 }
 
 void FolderDialog::accept() {

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <QDialogButtonBox>
 #include <QFileInfo>
+#include <QPushButton>
+#include <QTreeView>
 
+#include "recording/common/folder_dialog.h"
 #include "recording/common/folder_edit.h"
 #include "recording/common/notes.h"
 #include "recording/common/progress_ctrl_ex.h"
@@ -9,6 +13,7 @@
 #include "support/home.h"
 #include "support/process.h"
 #include "support/sound.h"
+#include "support/wait.h"
 
 namespace qelora::recording {
 namespace {
@@ -29,6 +34,20 @@ TEST(ProgressBar, DrawsItsCaptionAndTellsTheTrayItsState) {
   EXPECT_EQ(bar.StateInTray(), State::kNormal);
   bar.SetRange(0);
   EXPECT_EQ(bar.StateInTray(), State::kNoProgress);
+}
+
+TEST(FolderDialog, TheButtonTakesAFolderThatADoubleClickHasEntered) {
+  const test::Home home;
+  const QString folder = QFileInfo(test::ScratchPath("signals/entered/1.anp")).path();
+  FolderDialog dialog(nullptr, QFileInfo(test::ScratchPath("signals/last/1.anp")).path());
+  dialog.show();
+  auto& files = *dialog.findChild<QTreeView*>("treeView");
+  const auto first = [&] { return files.model()->index(0, 0, files.rootIndex()); };
+  ASSERT_TRUE(test::WaitFor([&] { return first().data() == "entered"; }));
+  emit files.activated(first());
+  dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+  EXPECT_EQ(dialog.result(), QDialog::Accepted);
+  EXPECT_EQ(QDir::cleanPath(dialog.selectedFiles().value(0)), folder);
 }
 
 TEST(CompactPath, DropsComponentsAfterTheRootButNeverTheLast) {
