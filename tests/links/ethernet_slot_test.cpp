@@ -228,8 +228,8 @@ TEST_F(EthernetSlot, GapsAreJudgedByTheFrameNumbers) {
   SendFrames({265}, 265);
   EXPECT_EQ(position(), (65 * 504 + 36'288) % 64'512);
   const int before = position();
-  SendFrames({100}, 100);
-  EXPECT_EQ(position(), before + 504);
+  SendFrames({265, 100, 101}, 101);
+  EXPECT_EQ(position(), before + 504) << "a frame that comes again is dropped, and a new count holds from its second";
 
   // A caller's stale block moves no stream, and its sizes reach no buffer.
   caller_.adc_transfer_blocks = caller_.dac_transfer_blocks = caller_.adc_block_words = caller_.dac_block_words =

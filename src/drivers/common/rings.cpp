@@ -60,6 +60,9 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
     }
   }
   const bool falls_back = number < due && expected_ != 0;
+  // One alone has come late or again, and its place in the ring is taken. Two in a row tell of a new count.
+  if (falls_back && std::exchange(last_behind_, number) != number - 1) return Outcome::kWritten;
+  last_behind_.reset();
   expected_ = number;
   if (outcome == Outcome::kOutOfStep && rule_.drops_behind_long_gap) return outcome;
   if (rule_.numbers_from_0) ++expected_;

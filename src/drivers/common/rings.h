@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <limits>
+#include <optional>
 #include <span>
 
 #include "qxadc/device_info.h"
@@ -28,8 +29,8 @@ class RingWriter {
  public:
   enum class Outcome {
     kWritten,
-    kOutOfStep,  ///< Behind a long gap or a number that was there: the ring has lost its time, and perhaps the order of
-                 ///< its channels.
+    kOutOfStep,  ///< Behind a long gap or in a new count: the ring has lost its time, and perhaps the order of its
+                 ///< channels.
     kBroken,     ///< Not written, for a long gap.
   };
 
@@ -66,6 +67,7 @@ class RingWriter {
   std::array<qxadc::LostWords, std::size(qxadc::DeviceInfoBlock().adc_lost)> lost_words_{};
   std::uint64_t old_blocks_ = 0;
   std::uint64_t last_old_ = 0;
+  std::optional<std::uint64_t> last_behind_;  ///< The block before this one, if its number had been there.
   bool has_begun_ = false;
 };
 

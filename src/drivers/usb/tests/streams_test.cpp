@@ -37,7 +37,7 @@ TEST(AdcStream, EachFamilyHasItsRuleForGaps) {
       {10, 16, 1, 80, 3, 16, 112, 3, true, false},     {12, 2, 1, 4, 3, 2, 6, 3, true, false},
       {12, 0, 1, 4, 300, 2, 6, 0, true, true},         {9, 0, 1, 128, 300, 64, 192, 0, true, true},
       {14, 0, 0, 72, 3, 8, 80, 3, true, false},        {14, 0, 0, 72, 301, 8, 80, 0, true, true},
-      {16, 0, 1, 10, -1, 10, 20, 0, true, true},       {14, 0, 0, 72, -72, 8, 80, 0, true, true},
+      {16, 0, 1, 10, -1, 10, 19, 0, true, false},      {14, 0, 0, 72, -72, 8, 79, 0, true, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.type << " loses " << c.lost);
