@@ -135,7 +135,7 @@ void SampleTimeline::TakeRead(const SampleRead& read, std::span<const float> sam
       has_lost_value_ = true;
       EndWaiting();
       if (!waiting_) waiting_.emplace();
-      waiting_->losses.push_back(waiting_->samples.size());
+      waiting_->losses.push_back({waiting_->samples.size(), time_s});
       if (!waiting_->samples.empty()) return;
       waiting_->most_lost_in_front =
           has_left_samples_ ? std::numeric_limits<double>::infinity() : (time_s - last_read_s_) * rate_hz_ + 1;
@@ -297,7 +297,7 @@ void SampleTimeline::EndWaiting() {
     LeaveGap(SpreadLosses(waiting, usual_lag_.CountMissing(*waiting.start_s - End(), rate_hz_)));
   } else {
     // Nobody knows how much is missing before the last loss.
-    const std::size_t unsure = waiting.losses.empty() ? 0 : waiting.losses.back();
+    const std::size_t unsure = waiting.losses.empty() ? 0 : waiting.losses.back().index;
     waiting.samples.erase(waiting.samples.begin(), waiting.samples.begin() + unsure);
     MoveEndTo(*waiting.start_s + TimeOfSample(unsure, rate_hz_));
   }
@@ -306,9 +306,9 @@ void SampleTimeline::EndWaiting() {
 
 std::int64_t SampleTimeline::SpreadLosses(Waiting& waiting, std::int64_t missing) const {
   constexpr std::int64_t kJitter = 1;
-  std::vector<std::size_t>& losses = waiting.losses;
+  std::vector<Loss>& losses = waiting.losses;
   std::vector<float>& samples = waiting.samples;
-  std::erase(losses, 0);
+  std::erase_if(losses, [](const Loss& loss) { return loss.index == 0; });
   if (losses.empty()) return missing;
   // Each of these replies had a whole block, or has never left.
   std::vector<std::size_t> possible;
@@ -317,19 +317,26 @@ std::int64_t SampleTimeline::SpreadLosses(Waiting& waiting, std::int64_t missing
     const bool fits = in_front >= -kJitter && static_cast<double>(in_front) <= waiting.most_lost_in_front + kJitter;
     if (fits) possible.push_back(replies);
   }
-  if (possible.size() != 1) {
-    const std::size_t unsure = losses.back();
+  const auto may_be_short = [&](const Loss& loss) { return MayHaveBeenShort(waiting, loss); };
+  if (possible.size() != 1 || std::ranges::any_of(losses, may_be_short)) {
+    const std::size_t unsure = losses.back().index;
     samples.erase(samples.begin(), samples.begin() + unsure);
     return missing + unsure;
   }
   const std::size_t replies = possible.front();
   if (replies != 0 && replies != losses.size()) {  // Nobody knows which.
-    std::fill(samples.begin() + losses.front(), samples.begin() + losses.back(), kMissing);
+    std::fill(samples.begin() + losses.front().index, samples.begin() + losses.back().index, kMissing);
   }
   for (std::size_t loss = replies; loss-- > 0;) {
-    samples.insert(samples.begin() + losses[loss], waiting.block, kMissing);
+    samples.insert(samples.begin() + losses[loss].index, waiting.block, kMissing);
   }
   return std::max<std::int64_t>(0, missing - replies * waiting.block);
+}
+
+bool SampleTimeline::MayHaveBeenShort(const Waiting& waiting, const Loss& loss) const {
+  const double end_s = *waiting.start_s + TimeOfSample(std::ssize(waiting.samples), rate_hz_);
+  const auto samples_behind = static_cast<double>(waiting.samples.size() - loss.index);
+  return samples_behind <= (end_s - loss.asked_s) * rate_hz_ + 1;
 }
 
 void SampleTimeline::Append(std::span<const float> samples) {

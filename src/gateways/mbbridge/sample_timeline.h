@@ -45,12 +45,17 @@ class SampleTimeline {
   bool IsToldTime() const { return is_told_time_; }
 
  private:
+  /// A reply got lost of which nobody knows how many samples it had.
+  struct Loss {
+    std::size_t index = 0;  ///< Of the sample behind it.
+    double asked_s = 0;
+  };
+
   /// The samples behind a gap of unknown length, or the first ones.
   struct Waiting {
     bool is_after_pause = false;  ///< The sensor may have run over, or is new.
     std::vector<float> samples = {};
-    /// Before which of the samples a reply got lost of which nobody knows how many it had.
-    std::vector<std::size_t> losses = {};
+    std::vector<Loss> losses = {};
     double most_lost_in_front = 0;  ///< Samples, in the replies that got lost before the first.
     std::size_t block = 0;          ///< Samples that a reply has while more wait.
     double earliest_start_s = std::numeric_limits<double>::infinity();  ///< By any read.
@@ -98,6 +103,8 @@ class SampleTimeline {
   /// Parts the samples where others are missing, of which there are so many. Returns how many are missing before those
   /// that are left.
   std::int64_t SpreadLosses(Waiting& waiting, std::int64_t missing) const;
+  /// Whether that reply may have been the last before the sensor had none left, and so a short one.
+  bool MayHaveBeenShort(const Waiting& waiting, const Loss& loss) const;
   void Append(std::span<const float> samples);
   void LeaveGap(std::int64_t samples);
   void EndPiece();

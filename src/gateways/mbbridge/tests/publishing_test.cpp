@@ -144,6 +144,17 @@ TEST_F(Timeline, AReadThatComesALittleLaterAfterALossDoesNotMoveASlowSensorsSamp
   EXPECT_NEAR(end_s_.value(), end_s + 0.3, 1e-6) << "one is missing, and two have come";
 }
 
+TEST_F(Timeline, WhatLiesBetweenLostRepliesIsMissingWhenTheLastMayHaveBeenShort) {
+  Run(10, 20.05);
+  Place(20.05, Kind::kRest, std::vector<float>(10));
+  Place(20.15, Kind::kLost, {});  // With 10 samples,
+  Place(20.32, Kind::kPart, std::vector<float>(16, 1));
+  Place(20.37, Kind::kLost, {});  // and with 6, which together are as many as a whole reply has.
+  Place(20.55, Kind::kRest, std::vector<float>(18, 2));
+  EXPECT_THAT(Place(20.7, Kind::kRest, std::vector<float>(15, 2)), testing::Optional(testing::Each(2)));
+  EXPECT_NEAR(end_s_.value(), 20.7, 0.02);
+}
+
 TEST_F(Timeline, AMarkMovesTheTimeUnlessItIsBeforeTimeZero) {
   const std::vector<float> samples(10);
   EXPECT_TRUE(Place(4, Kind::kPart, samples, SampleBatch::Mark{1003, 4}));
