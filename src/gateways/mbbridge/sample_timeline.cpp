@@ -264,7 +264,11 @@ void SampleTimeline::TakeTelegram(ServerTime server) {
   for (std::span<const float> rest = placed_; !rest.empty();) {
     const auto part = rest.first(std::min(rest.size(), (telegram_window_ + 1) / 2));
     rest = rest.subspan(part.size());
-    for (const float sample : part) unscanned_.push_back(std::bit_cast<std::int32_t>(sample));
+    for (const float sample : part) {
+      unscanned_.push_back(std::bit_cast<std::int32_t>(sample));
+      // Else a gap passes for the zeros beside a telegram, and any samples for its bits.
+      if (unscanned_.back() == std::bit_cast<std::int32_t>(kMissing)) unscanned_.clear();
+    }
     unscanned_.erase(unscanned_.begin(), unscanned_.end() - std::min(unscanned_.size(), telegram_window_));
     const formats::TimeTelegram telegram = formats::DecodeTimeTelegram(unscanned_);
     if (telegram.result != formats::TelegramResult::kFound || telegram.time_s < server.zero_s) continue;

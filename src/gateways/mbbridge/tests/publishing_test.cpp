@@ -177,6 +177,18 @@ TEST_F(Timeline, ATelegramIsFoundWhereverItStandsInWhatAFastSensorGave) {
   }
 }
 
+TEST_F(Timeline, AGapBesideSamplesIsNoTelegram) {
+  Run(10, 20);
+  std::vector<std::int32_t> words(formats::kTimeCodeStringWords);
+  formats::EncodeTimeCodeBits(words, 5000, 0, 0);
+  std::vector<float> samples(words.size());
+  std::ranges::transform(words, samples.begin(), [](std::int32_t word) { return std::bit_cast<float>(word); });
+  Place(20.1, Kind::kLost, {});
+  Place(20.5, Kind::kTaken, std::vector<float>(50));
+  Place(20.9, Kind::kRest, samples);
+  EXPECT_NEAR(end_s_.value(), 20.9, 0.02);
+}
+
 TEST(Publisher, KeepsAChannelWhenTheServersLocksAreHeldAndWhatWaitsWhenTimeZeroGetsAnotherName) {
   const test::Rig rig({.inputs = {test::Dc(1)}});
   test::Client client;
