@@ -408,6 +408,27 @@ TEST(ShockLaw, NoSpecimenIsStruckOnAndOnWhileEveryAnswerHasAGap) {
   }
 }
 
+TEST(ShockLaw, ModulesThatPauseTwiceBetweenTwoPulsesEndNoTest) {
+  SHOCKPROFILE profile = TenG();
+  profile.shocks_per_minute = 6;
+  profile.shock_count = 3;
+  ShockRun run(profile);
+  ASSERT_TRUE(run.UntilShocks(1));
+  for (const double apart_s : {5.5, 1.0}) {
+    run.stand.RestartModules();
+    EXPECT_EQ(run.UntilAlarm(apart_s).text, "");
+  }
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(run.results.table.size(), 3);
+  EXPECT_EQ(MainPulses(run).size(), 3);
+
+  // An output that takes no pulse is still told.
+  ShockRun refused(profile);
+  ASSERT_TRUE(refused.UntilShocks(1));
+  refused.stand.FailWrites(-1);
+  EXPECT_EQ(refused.UntilAlarm(20).text, kLinkLost);
+}
+
 TEST(ShockLaw, ALostBlockStopsNoNoiseUnlessItsLimitsGoUnwatched) {
   ShockRun run(TenG());
   const auto quietest = [&](double period_s) {

@@ -96,6 +96,10 @@ void Output::NoteMeasurement() {
   if (std::exchange(is_blind_, false)) troubled_since_.reset();
 }
 
+void Output::NoteBreak() {
+  if (is_open_ && !is_blind_) troubled_since_.reset();
+}
+
 void Output::Watch() {
   const double origin_s = port_.Origin();
   const bool has_restarted = origin_s != std::exchange(origin_s_, origin_s);

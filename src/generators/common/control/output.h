@@ -63,6 +63,8 @@ class Output {
   /// For gaps that keep the law from measuring. Cycles in between do not end that trouble; `NoteMeasurement` does.
   void InterruptForGaps();
   void NoteMeasurement();
+  /// For pulses of which none is due yet: silence by plan is no trouble, however often the modules pause in it.
+  void NoteBreak();
 
   // `ControlLaw` calls these.
 

@@ -201,7 +201,10 @@ bool SeriesLaw::BeginPulse(std::int64_t played) {
   const int due = left - static_cast<int>(pulses_.size());
   if (due <= 0) return false;
   if (next_start_ < played + Samples(Output::kLeastLeadS)) next_start_ = played + Samples(kRestartLeadS);
-  if (next_start_ > played + Samples(plan_.lead_s)) return false;
+  if (next_start_ > played + Samples(plan_.lead_s)) {
+    output().NoteBreak();
+    return false;
+  }
 
   unwritten_ = NextPulse(due);
   ClipTo(unwritten_, setup_.shaker.VoltageMv());
