@@ -368,7 +368,7 @@ TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilen
   for (const shaker::ShockRow& row : first.table) EXPECT_NEAR(row.acceleration, 10, 0.3);
 }
 
-TEST(ShockLaw, APulseWhosePeakIsLostIsIssuedAgainAtItsLevelAndTwoInARowInterruptTheTrain) {
+TEST(ShockLaw, APulseWhosePeakIsLostHasStillBeenGivenAndTwoInARowInterruptTheTrain) {
   for (const int in_a_row : {1, 2}) {
     SCOPED_TRACE(in_a_row);
     ShockRun run(TenG());
@@ -382,9 +382,10 @@ TEST(ShockLaw, APulseWhosePeakIsLostIsIssuedAgainAtItsLevelAndTwoInARowInterrupt
       run.For(0.5);
     }
     ASSERT_TRUE(run.UntilEnd());
-    EXPECT_EQ(run.results.table.size(), 10);
+    EXPECT_EQ(run.results.table.size(), 10 - in_a_row);
+    EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 1);
     const std::vector<test::FoundPulse> pulses = MainPulses(run);
-    ASSERT_EQ(pulses.size(), 10 + in_a_row);
+    ASSERT_EQ(pulses.size(), 10);
     for (const test::FoundPulse& pulse : pulses) EXPECT_NEAR(pulse.peak, 10, 0.5);
     const bool is_one_train = std::abs(run.kRateHz * (pulses.size() - 1) - (pulses.back().first - pulses[0].first)) < 5;
     EXPECT_EQ(is_one_train, in_a_row == 1);

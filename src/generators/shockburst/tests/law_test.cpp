@@ -205,7 +205,7 @@ TEST(BurstLaw, ARestartBeforeABurstIsJudgedRaisesNoAlarmAndTheBurstIsIssuedAgain
   EXPECT_EQ(Bursts(run).size(), 6);
 }
 
-TEST(BurstLaw, ABurstWhoseAnswerHasAGapIsIssuedAgainOnTheSameTrain) {
+TEST(BurstLaw, ABurstWhoseAnswerHasAGapHasStillBeenGiven) {
   BurstRun run(FiveG(5));
   ASSERT_TRUE(run.UntilShocks(2));
   const auto is_hit = [&] {
@@ -215,11 +215,11 @@ TEST(BurstLaw, ABurstWhoseAnswerHasAGapIsIssuedAgainOnTheSameTrain) {
   run.For(0.06);
   run.stand.LoseSamples(0.0025);
   ASSERT_TRUE(run.UntilEnd());
-  EXPECT_EQ(run.results.table.size(), 5);
+  EXPECT_EQ(run.results.table.size(), 4);
   const std::vector<test::FoundPulse> bursts = Bursts(run);
-  ASSERT_EQ(bursts.size(), 6);
+  ASSERT_EQ(bursts.size(), 5);
   const double period = run.profile.period_ms / 1000 * kRateHz;
-  EXPECT_NEAR(bursts.back().first - bursts.front().first, 5 * period, 25);
+  EXPECT_NEAR(bursts.back().first - bursts.front().first, 4 * period, 25);
 }
 
 TEST(BurstLaw, ALimitPausesAlsoForABurstThatIsJudgedInAPause) {

@@ -78,6 +78,7 @@ void SeriesLaw::OnInterruption() {
 
 void SeriesLaw::OnPause(bool /*by_alarm*/) {
   SilenceAndDropPulses();
+  judged_ = status_.shocks_done;
   Report({});
 }
 
@@ -150,14 +151,14 @@ void SeriesLaw::JudgeDuePulses() {
     const ReadResult read = Judge({start_s, pulse.kind, pulse.gain});
     const bool has_gap = read == ReadResult::kGap;
     const bool is_second_gap = std::exchange(had_gap_, has_gap) && has_gap;
-    // The answers are what guards the shaker, so no two pulses in a row go unmeasured.
     if (read == ReadResult::kRefused) return output().Interrupt();
+    if (pulse.kind == Stage::kMain) {  // The specimen has had it, whatever was lost of its answer.
+      ++judged_;
+      judged_s_ = now_s_;
+    }
+    // The answers are what guards the shaker, so no two pulses in a row go unmeasured.
     if (is_second_gap) return output().InterruptForGaps();
-    if (has_gap) continue;
-    output().NoteMeasurement();
-    if (pulse.kind != Stage::kMain) continue;
-    ++judged_;
-    judged_s_ = now_s_;
+    if (!has_gap) output().NoteMeasurement();
   }
 }
 
@@ -176,7 +177,7 @@ void SeriesLaw::WatchMainStage() {
 
   const std::optional<double>& longest_s = plan_.longest_silence_s;
   if (longest_s && heard_s_ && now_s_ - *heard_s_ > *longest_s) return Alarm(LostLink());
-  if (judged_ >= plan_.count && since_judged_s > period_s && (has_begun || !longest_s)) {
+  if (judged_ >= plan_.count && since_judged_s > period_s && (has_begun || !longest_s || !heard_s_)) {
     Note(LostLink());
     Stop();
   }
@@ -220,7 +221,6 @@ void SeriesLaw::SilenceAndDropPulses() {
   unwritten_.clear();
   for (; !pulses_.empty() && IsTouched(pulses_.back()); pulses_.pop_back()) next_start_ = pulses_.back().start;
   next_start_ = std::max(next_start_, Samples(output().Time().value_or(now_s_) + kRestartLeadS));
-  judged_ = status_.shocks_done;
   heard_s_.reset();
 }
 

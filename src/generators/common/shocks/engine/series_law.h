@@ -57,8 +57,9 @@ struct SeriesPlan {
 
 /// A series of shocks: the response is measured, preliminary pulses set the level, and then the main ones are counted.
 /// It keeps a list of the pulses that it has written and looks for each where it is due. One that a pause or an
-/// interruption touches, or whose answer has a gap, is not counted, and is issued again. After a pause or an alarm
-/// nothing that was measured before it sets the level of a main pulse: the user may have turned the amplifier.
+/// interruption touches is not counted, and is issued again; one whose answer has a gap has been given. After a pause
+/// or an alarm nothing that was measured before it sets the level of a main pulse: the user may have turned the
+/// amplifier.
 class SeriesLaw : public ControlLaw {
  public:
   void SetTransferWatch(const TransferWatch& watch) { setup_.transfer = watch; }
