@@ -207,6 +207,22 @@ TEST_F(Publishing, AChosenChannelIsFoundAgainAndNeverItsTwin) {
   EXPECT_EQ(client_.Locate(input), 0);
 }
 
+TEST_F(Publishing, AReaderThatLooksWhileTheListIsRebuiltFindsTheSuccessor) {
+  const auto state = server::SharedState::Open();
+  std::optional<test::Publisher> chosen(std::in_place, "first run", 1000);
+  ChannelCursor reader(client_, client_.WaitForChannel("first run"));
+  // The server has numbered the successor, and not yet written the list in which that follows.
+  state->ledger().last_channel_number.Add(1);
+  EXPECT_TRUE(reader.Follow());
+  state->ledger().last_channel_number.Add(-1);
+  chosen.reset();
+  client_.WaitForNoChannel("first run");
+  chosen.emplace("second run", 1000);
+  const int successor = client_.WaitForChannel("second run");
+  EXPECT_TRUE(reader.Follow());
+  EXPECT_EQ(reader.index(), successor);
+}
+
 TEST_F(Publishing, AResultGoesByTheClockOfItsSourceWhereverBothMoveInTheList) {
   rig_.Rewrite({{.inputs = {test::Dc(0)}, .dac_outputs = 1}, {.serial = 7, .inputs = {test::Dc(0)}}});
   ASSERT_TRUE(WaitFor([&] { return client_.QuanChan() == 2; }));

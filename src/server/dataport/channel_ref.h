@@ -27,9 +27,12 @@ struct Departure {
 /// entries had come before the wanted channel left: they are its twins, and take nobody's place.
 template <typename RefOf>
 std::optional<int> Locate(ChannelRef wanted, int count, RefOf ref_of, std::span<const Departure> departures = {}) {
+  std::int32_t newest_at_departure = 0;
   for (const Departure& left : departures) {
-    if (wanted.number != 0 && left.number == wanted.number) wanted.newest = std::max(wanted.newest, left.newest);
+    if (left.number == wanted.number) newest_at_departure = std::max(newest_at_departure, left.newest);
   }
+  // Whoever looked while the server changed its list may have seen the successor's number before the departure.
+  if (wanted.number != 0 && newest_at_departure != 0) wanted.newest = newest_at_departure;
   std::optional<int> successor;
   std::int32_t successor_number = 0;
   for (int index = 0; index < count; ++index) {
