@@ -36,7 +36,9 @@ void TakeSource(FilterRecord& record, const FilterRecord& from) {
 void FindSources(Settings& settings, const Settings& in_use, const ChannelList& channels,
                  std::span<const dataport::ChannelRef> sources) {
   for (int filter = 0; FilterRecord & record : settings.filters) {
-    const bool is_in_use = filter < std::ssize(sources) && record.channel == in_use.filters[filter].channel;
+    // An index of -1 is this function's own, of a source that is away.
+    const bool is_in_use =
+        filter < std::ssize(sources) && (record.channel == in_use.filters[filter].channel || record.channel == -1);
     const dataport::ChannelRef source = is_in_use ? sources[filter] : dataport::ChannelRef();
     ++filter;
     // It was chosen in a record, or never.

@@ -12,6 +12,7 @@
 #include "platform/text.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
@@ -265,6 +266,19 @@ TEST_F(Filtration, NoOtherProgramsSignalTakesTheNameOfOneWhoseSourceIsAway) {
   ASSERT_TRUE(WaitFor([&] { return summary(0) == "Oven 1"; }));
   first->Append(std::vector<float>(8000, 1));
   EXPECT_TRUE(client_.WaitForLevel("Фильтр 2", 500, 1, 1e-6));
+}
+
+TEST_F(Filtration, ATwinThatTakesThePlaceOfASourceIsNotFiltered) {
+  std::optional<LivePublisher> chosen(std::in_place, "Chosen", 1000, [](std::int64_t) { return 7.0f; });
+  LivePublisher twin("Twin", 1000, [](std::int64_t) { return 3.0f; });
+  for (LivePublisher* each : {&*chosen, &twin}) each->SetID(0, 77);
+  RunningDialog<MainDialog> window;
+  Choose(window, "channel", client_.WaitForChannel("Chosen"));
+  ASSERT_TRUE(client_.WaitForLevel("Фильтр 1", 500, 7, 1e-6));
+  chosen.reset();
+  const QTableWidgetItem& summary = *Control<CFilterTable>(window, "filters").item(0, CFilterTable::kSummary);
+  EXPECT_TRUE(WaitFor([&] { return summary.text() != "Chosen"; }));
+  EXPECT_EQ(summary.text(), "нет источника");
 }
 
 TEST_F(Filtration, KeysSearchAndSortingMoveNamesAndSignalsWithTheRows) {
