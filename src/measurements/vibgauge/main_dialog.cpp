@@ -58,12 +58,19 @@ void MainDialog::Validate(Settings& settings) const {
   settings.header.word = InstanceNumber();
   std::vector<std::int32_t> modules;
   for (const Module& module : contact_.modules()) modules.push_back(module.serial);
+  std::optional<frame::ChannelInfo> seen_channel;
+  if (record().HasChannel()) {
+    if (settings.channel == record().settings.channel) seen_channel = record().channel;
+  } else if (stored_id_ != frame::kUnknownChannelId && channels()[settings.channel].id != stored_id_) {
+    seen_channel.emplace();
+  }
   vibgauge::Validate(settings, {.channels = channels(),
                                 .working = record().settings,
                                 .has_working_channel = CanMeasure(record().channel) || record().IsAwaited(),
                                 .modules = std::move(modules),
                                 .hosted = IsHosted(),
-                                .multi_channel = IsMultiChannel()});
+                                .multi_channel = IsMultiChannel(),
+                                .seen_channel = std::move(seen_channel)});
 }
 
 void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {

@@ -39,7 +39,7 @@ void ValidateChannel(Settings& settings, const Surroundings& around) {
 }
 
 void ValidateThresholds(Settings& settings, const Surroundings& around) {
-  const frame::ChannelInfo& channel = around.channels[settings.channel];
+  const frame::ChannelInfo& channel = around.seen_channel ? *around.seen_channel : around.channels[settings.channel];
   PerQuantity<float> limits;
   limits.fill(std::numeric_limits<float>::max());
   // A record passes, and its full scale with it.

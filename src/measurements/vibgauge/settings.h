@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "frame/channel_list.h"
@@ -75,6 +76,8 @@ struct Surroundings {
   /// A host may name a channel that cannot be measured, and in the multi-channel mode one that does not exist.
   bool hosted = false;
   bool multi_channel = false;
+  /// The settings' channel as it was last seen, where another one may stand in its place. Blank if it never was.
+  std::optional<frame::ChannelInfo> seen_channel = {};
 };
 
 void Validate(Settings& settings, const Surroundings& surroundings);

@@ -197,6 +197,25 @@ TEST(VibgaugeGuard, StartsOnItsChannelAndNotOnATwinThatIsListedBeforeIt) {
   }
 }
 
+TEST(VibgaugeGuard, KeepsItsThresholdsWhileAnotherSensorStandsInItsChannelsPlace) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Client client;
+  std::optional<Publisher> guarded(std::in_place, "Guarded", 1000, "g", 10'000);
+  const Publisher finer("Finer", 1000, "g", 10);
+  std::optional<RunningDialog<MainDialog>> meter(std::in_place);
+  meter->Edit([&](Settings& s) { s.channel = client.WaitForChannel("Guarded"); });
+  meter->Edit([](Settings& s) { s.thresholds[kAcceleration] = 5000; });
+  ASSERT_EQ(meter->settings().thresholds[kAcceleration], 5000);
+  guarded.reset();
+  EXPECT_TRUE(WaitFor([&] { return meter->windowTitle().endsWith("Guarded (отключен)"); }));
+  EXPECT_EQ(meter->settings().thresholds[kAcceleration], 5000);
+
+  const Client keeps_its_number;  // So that the next copy has the same settings file.
+  meter.reset();
+  meter.emplace();
+  EXPECT_EQ(meter->settings().thresholds[kAcceleration], 5000);
+}
+
 TEST(VibgaugeGuard, WatchesTheChannelThatWasClickedHoweverTheListShiftsMeanwhile) {
   const Rig rig({.inputs = {Dc(0)}});
   std::optional<Publisher> first(std::in_place, "First", 1000, "g");
