@@ -99,7 +99,8 @@ void MainDialog::Validate(Settings& settings) const {
   const Rows& in_use = this->settings().rows;
   std::vector<dataport::ChannelRef> still_measured = measured_;
   for (std::size_t row = 0; row < measured_.size(); ++row) {
-    if (asked.channels[row] != in_use.channels[row]) still_measured[row] = {};
+    // An index of -1 is the validator's own, of a channel that is away.
+    if (asked.channels[row] != in_use.channels[row] && asked.channels[row] != -1) still_measured[row] = {};
   }
   stripchart::Validate(settings, channels(), still_measured);
   // The server's demonstration stands in for modules that are still to come, and is nobody's choice.
@@ -157,6 +158,12 @@ void MainDialog::OpenParameters() {
       opened, known, [this](int channel) { return IsInService(port(), channel); }, this);
   if (dialog.exec() != Accepted) return;
   Settings wanted = dialog.settings();
+  RefreshChannels();
+  // The list may have shifted since the user saw it.
+  for (int row = 0; row < wanted.rows.count && !known.IsRecord(); ++row) {
+    if (wanted.rows.channel_ids[row] == frame::kUnknownChannelId) continue;
+    wanted.rows.channels[row] = channels().Locate(known[wanted.rows.channels[row]].Ref()).value_or(-1);
+  }
   // The log may have begun another week meanwhile.
   std::ranges::copy(settings().date_suffix, wanted.date_suffix);
   RequestApply(wanted);

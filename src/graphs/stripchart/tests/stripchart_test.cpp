@@ -14,6 +14,7 @@
 #include "server/pathctl/pathctl.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/devices/devices.h"
 #include "support/fake_clock.h"
 #include "support/home.h"
@@ -183,6 +184,39 @@ TEST(Stripchart, AnUnpluggedRowShowsNoDataAndEveryRowKeepsItsChannel) {
   ASSERT_TRUE(WaitFor([&] { return program.settings().rows.channels[0] == before - 1; }));
   staying.Append(std::vector(100, 77.0f));
   EXPECT_TRUE(WaitFor([&] { return table.Number(0, CAllTable::kValue) == 77; }));
+}
+
+TEST(Stripchart, NoTwinIsRecordedInTheNameOfARowsChannel) {
+  const test::Rig rig({.inputs = {test::Dc(0)}});
+  test::Client client;
+  const auto publish = [](const char* name, float level) {
+    auto publisher = std::make_unique<test::LivePublisher>(name, 1000, [=](std::int64_t) { return level; });
+    publisher->SetID(0, 77);
+    return publisher;
+  };
+  auto earlier = publish("earlier", 5), chosen = publish("chosen", 7), twin = publish("twin", 3);
+  Program program;
+  program.Edit([&](Settings& s) { SetRows(s, {{client.WaitForChannel("chosen"), Kind::kDc}}, 0.1); });
+  Click(Control(program, "table"));
+  const auto& table = Control<frame::CListCtrlEx>(program, "values");
+  const auto shows = [&](const char* value) {
+    return WaitFor([&] { return table.Text(0, CAllTable::kValue).trimmed().startsWith(value); });
+  };
+  ASSERT_TRUE(shows("7"));
+
+  const int place = program.settings().rows.channels[0];
+  ASSERT_TRUE(test::InModalDialog([&] { Click(Control(program, "parameters")); },
+                                  [&](QWidget& dialog) {
+                                    earlier.reset();
+                                    ASSERT_TRUE(WaitFor([&] { return program.settings().rows.channels[0] != place; }));
+                                    Click(Control(dialog, "apply"));
+                                  }));
+  EXPECT_EQ(program.settings().rows.channels[0], client.FindChannelByName("chosen"));
+  EXPECT_TRUE(shows("7"));
+  chosen.reset();
+  EXPECT_TRUE(shows("No Data"));
+  client.WaitSeconds(0, 2);
+  EXPECT_TRUE(shows("No Data"));
 }
 
 TEST(Stripchart, AnUnplugIsAGapInTheOneLog) {
