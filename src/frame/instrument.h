@@ -97,8 +97,9 @@ class Instrument : public CDialog_QEL {
     return CDialog_QEL::LoadParameters();
   }
   bool SaveParameters() override {
-    const bool has_identities = !chosen_.AreBesideBlock() || SaveChannels(SettingsPath(), chosen_.Stored(channels()));
-    return has_identities && CDialog_QEL::SaveParameters();
+    // The block is written by the present list, in which the identities' indexes count too.
+    const bool has_block = CDialog_QEL::SaveParameters();
+    return (!chosen_.AreBesideBlock() || SaveChannels(SettingsPath(), chosen_.Stored(channels()))) && has_block;
   }
 
  private:

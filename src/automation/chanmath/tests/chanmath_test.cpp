@@ -4,6 +4,7 @@
 
 #include "automation/chanmath/main_dialog.h"
 #include "dsp/statistics.h"
+#include "platform/waiting.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/devices/devices.h"
@@ -91,6 +92,26 @@ TEST_F(Chanmath, KeepsToItsChannelsWhileOthersComeAndGoAndAtTheNextStart) {
   window.emplace();
   EXPECT_EQ(TextOf(Control(*window, "channel_a")), "Second");
   EXPECT_EQ(TextOf(Control(*window, "channel_b")), client_.Commentary(kOneVolt));
+}
+
+TEST_F(Chanmath, StartsOnItsChannelsThoughTheListHadShiftedJustBeforeItsEnd) {
+  std::optional<Publisher> first(std::in_place, "First", 1000), second(std::in_place, "Second", 1000);
+  const Publisher chosen("Chosen", 1000), last("Last", 1000);
+  std::optional<RunningDialog<MainDialog>> window(std::in_place);
+  const int channel = client_.WaitForChannel("Chosen");
+  Pick(*window, channel, channel, Operation::kMaximum);
+  std::vector<std::unique_ptr<Client>> keep_its_number;  // So that the next copy has the same settings file.
+  const auto leave = [&](std::optional<Publisher>& leaving, const char* name) {
+    leaving.reset();
+    // Without the event loop, in which the program would hear of it.
+    ASSERT_TRUE(platform::PollUntil([&] { return !client_.FindChannelByName(name); }, kPatience));
+    keep_its_number.push_back(std::make_unique<Client>());
+  };
+  leave(first, "First");
+  window.reset();
+  leave(second, "Second");
+  window.emplace();
+  EXPECT_EQ(window->settings().channel_a, client_.FindChannelByName("Chosen"));
 }
 
 TEST_F(Chanmath, SubtractsAndDividesForAUnitHost) {
