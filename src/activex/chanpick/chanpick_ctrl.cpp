@@ -2,6 +2,7 @@
 
 #include <QAbstractItemView>
 #include <QScrollBar>
+#include <tuple>
 
 #include "activex/common/look.h"
 
@@ -18,9 +19,12 @@ CChanpickCtrl::CChanpickCtrl(dataport::CDataportCtrl& port, QWidget* parent) : Q
   setMaxVisibleItems(kVisibleChannels);
   connect(&port, &dataport::CDataportCtrl::Modify, this, &CChanpickCtrl::ListChannels);
   connect(&port, &dataport::CDataportCtrl::FileMode, this, &CChanpickCtrl::ListChannels);
-  connect(this, &QComboBox::activated, this, [this](int channel) {
-    channel_ = channel;
-    emit ChannelPicked(channel);
+  connect(this, &QComboBox::activated, this, [this](int entry) {
+    // The server's list may have shifted since the user saw it.
+    const std::optional<int> channel = port_ ? port_->Locate(listed_[entry]) : std::nullopt;
+    if (!channel) return ListChannels();
+    channel_ = *channel;
+    emit ChannelPicked(channel_);
   });
   ListChannels();
 }
@@ -36,11 +40,21 @@ void CChanpickCtrl::SetHint(const QString& hint) {
 }
 
 void CChanpickCtrl::ListChannels() {
-  const int channels = port_ ? std::max(0, port_->QuanChan()) : 0;
+  QStringList names;
+  if (port_) {
+    std::tie(names, listed_) = port_->ReadList([this] {
+      std::pair<QStringList, std::vector<dataport::ChannelRef>> list;
+      for (int channel = 0; channel < port_->QuanChan(); ++channel) {
+        list.first << port_->Commentary(channel);
+        list.second.push_back(port_->Ref(channel).value_or(dataport::ChannelRef()));
+      }
+      return list;
+    });
+  }
   // Entries are renamed in place, so that a list that is open keeps its position.
-  while (count() > channels) removeItem(count() - 1);
-  while (count() < channels) addItem({});
-  for (int channel = 0; channel < channels; ++channel) setItemText(channel, port_->Commentary(channel));
+  while (count() > names.size()) removeItem(count() - 1);
+  while (count() < names.size()) addItem({});
+  for (int channel = 0; channel < count(); ++channel) setItemText(channel, names[channel]);
   setCurrentIndex(channel_);
 }
 

@@ -2,6 +2,7 @@
 
 #include <QComboBox>
 #include <QPointer>
+#include <vector>
 
 #include "server/dataport/dataport.h"
 
@@ -45,6 +46,7 @@ class CChanpickCtrl : public QComboBox {
   void ListChannels();
 
   QPointer<dataport::CDataportCtrl> port_;
+  std::vector<dataport::ChannelRef> listed_;  ///< By entry.
   int channel_ = -1;
 };
 

@@ -213,6 +213,7 @@ void Param::ChooseVector(bool is_vector) {
 }
 
 void Param::PickChannel(int picker, int index) {
+  Refresh();  // The index counts in the present list.
   const frame::ChannelInfo& channel = channels_[index];
   if (IsUsable(channel) && (!settings_.IsVector() || channel.rate_hz == settings_.rate_hz)) {
     settings_.ChooseChannel(settings_.IsVector() ? picker : 0, index);
