@@ -134,7 +134,7 @@ void LiveSource::Resume() {
   state_.info().start_time = {};
   devices_.Stop();
   settings_.Reload();
-  settings_.ApplySettings(devices_.modules().adc);
+  GiveSettings();
   // The source may have been set while a record was played.
   const std::optional<DeviceAddress> source = devices_.TimeSource();
   if (source && time_base_.GoesBySource()) source_watcher_.AskAtOnce(*source);
@@ -168,7 +168,7 @@ void LiveSource::CarryOut(Duties duties, DeviceNews& news) {
   }
   if (duties.reload_settings && !duties.restart) {
     // New names and sensitivities alone do not interrupt the streams.
-    settings_.ApplySettings(devices_.modules().adc);
+    GiveSettings();
     news = devices_.Read();
     table_.Commit();
     duties.restart = news.interrupted;
@@ -185,8 +185,13 @@ void LiveSource::CarryOut(Duties duties, DeviceNews& news) {
   }
   std::this_thread::sleep_for(duties.rescan ? kRestAfterClose : kRestAfterStop);
   if (duties.rescan) OpenDevices();
-  if (duties.rescan || duties.reload_settings) settings_.ApplySettings(devices_.modules().adc);
+  if (duties.rescan || duties.reload_settings) GiveSettings();
   StartDevices(resumes);
+}
+
+void LiveSource::GiveSettings() {
+  settings_.ApplySettings(devices_.modules().adc);
+  devices_.CountLook();
 }
 
 void LiveSource::OpenDevices() {

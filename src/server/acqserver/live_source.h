@@ -49,6 +49,8 @@ class LiveSource {
   void SilenceAbandonedOutputs();
   Duties CollectDuties(const DeviceNews& news);
   void CarryOut(Duties duties, DeviceNews& news);
+  /// Gives each module what devices.cfg says of it.
+  void GiveSettings();
   void OpenDevices();
   void StopDevices();
   void StartDevices(bool resumes);

@@ -76,11 +76,12 @@ float channel::max_level() const {
                         change(control_->GetAmplify(index), amplify()));
 }
 
-void channel::set_enabled(bool enabled) {
+bool channel::set_enabled(bool enabled) {
+  if (enabled == enabled_) return true;
   const std::optional<int> module = Module();
-  if (enabled == enabled_ || !module) return;
-  device_->Edit([&] { control_->OnOffChannel(*module, physical_, enabled); });
+  if (!module || !device_->Edit([&] { control_->OnOffChannel(*module, physical_, enabled); })) return false;
   enabled_ = enabled;
+  return true;
 }
 
 bool channel::can_toggle() const {
@@ -111,8 +112,8 @@ void channel::StepGain(int step) {
   module.Call(QxSetNextAmplifyADC, physical_, step);
 }
 
-void channel::set_differential(bool on) {
-  if (device_) device_->Edit([=, this] { SwitchDifferential(on); });
+bool channel::set_differential(bool on) {
+  return device_ && device_->Edit([=, this] { SwitchDifferential(on); });
 }
 
 int channel::SwitchDifferential(int mode) const {
@@ -125,10 +126,10 @@ int channel::icp() const {
   return block ? SupplyMode(*block, physical_) : 0;
 }
 
-void channel::set_icp(int mode) {
+bool channel::set_icp(int mode) {
   const std::optional<int> module = Module();
-  if (!module || !device_->has_icp() || on_type12()) return;
-  device_->Edit([&] { control_->SetICP(*module, physical_, mode); });
+  return module && device_->has_icp() && !on_type12() &&
+         device_->Edit([&] { control_->SetICP(*module, physical_, mode); });
 }
 
 void channel::paste(const clipboard& record) {

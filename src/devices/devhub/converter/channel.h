@@ -67,7 +67,8 @@ class channel {
   float max_level() const;
 
   bool enabled() const { return enabled_; }
-  void set_enabled(bool enabled);
+  /// This and the other switches return false when the module is away, and will be back without the change.
+  bool set_enabled(bool enabled);
   /// Not the module's last input that is on, nor the odd one of a differential pair.
   bool can_toggle() const;
 
@@ -76,10 +77,10 @@ class channel {
   void step_gain(int step);
 
   bool differential() const { return SwitchDifferential(-1) == 1; }
-  void set_differential(bool on);
+  bool set_differential(bool on);
   /// The mode of the sensor supply: 0 for none, 1 or 2.
   int icp() const;
-  void set_icp(int mode);
+  bool set_icp(int mode);
 
   clipboard copy() const { return {enabled_, description_, differential(), icp()}; }
   void paste(const clipboard& record);

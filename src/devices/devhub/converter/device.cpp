@@ -119,12 +119,14 @@ bool device::has_sync() const {
   return type == qxadc::kTypeKalda || type == qxadc::kTypeLirra || type == qxadc::kTypeQuenta;
 }
 
-void device::Edit(const std::function<void()>& change) {
+bool device::Edit(const std::function<void()>& change) {
   if (unsaved_) unsaved_->GiveBack(control_->PointAllInfo());  // Else the change would be to what it is about to lose.
   const auto before = read_settings();
   change();
   const auto after = read_settings();
-  if (unsaved_ && before && after) unsaved_->Add(type(), serial(), *before, *after);
+  if (!before || !after) return false;
+  if (unsaved_) unsaved_->Add(type(), serial(), *before, *after);
+  return true;
 }
 
 std::optional<qxadc::DeviceInfoBlock> device::read_settings() const {

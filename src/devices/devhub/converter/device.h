@@ -94,8 +94,9 @@ class device {
   bool has_differential() const;
   bool has_sync() const;
 
-  /// Every change of the module's settings is made in such a call, which notes it as unsaved.
-  void Edit(const std::function<void()>& change);
+  /// Every change of the module's settings is made in such a call, which notes it as unsaved. False when the module has
+  /// gone meanwhile, and will be back without it.
+  bool Edit(const std::function<void()>& change);
   /// While it blinks, with the inputs and supplies that it will get back.
   std::optional<qxadc::DeviceInfoBlock> read_settings() const;
   std::optional<Status> read_status() const;

@@ -19,7 +19,7 @@ struct Identity {
   int dsp = -1;
   int serial = -1;
   std::uint32_t instance = 0;  ///< Differs after each plugging-in. 0 for one that is not asked for it.
-  int look = 0;                ///< Differs after each look for modules.
+  int look = 0;                ///< Differs after each time that the server has given out stored settings.
 
   bool operator==(const Identity&) const = default;
 };

@@ -9,14 +9,14 @@
 namespace qelora::devhub::converter {
 
 /// What the user has changed of modules' inputs, rates and clocks since devices.cfg was last saved. It acts at once,
-/// but whenever the server looks for modules, it gives each what the file says.
+/// but whenever the server looks for modules or the file changes, it gives each what that says.
 class UnsavedSettings {
  public:
   using Block = qxadc::DeviceInfoBlock;
 
   void Add(int type, int serial, const Block& before, const Block& after);
-  /// After a look of the server for modules it gives back the edits that this undid, and spares what others have
-  /// switched. Returns whether there were any.
+  /// After that it gives back the edits that this undid, and spares what others have switched. Returns whether there
+  /// were any.
   bool GiveBack(const server::ServerInfoS& info);
   /// Those of modules that are there are in the file now. One that is away may have been left with a page still open.
   void ForgetPresent(const server::ServerInfoS& info);

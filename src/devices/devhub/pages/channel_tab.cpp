@@ -144,11 +144,15 @@ void CChannelTab::LayOut() {
 }
 
 void CChannelTab::ConnectSwitches() {
-  connect(on_, &QCheckBox::clicked, this, [this](bool on) { channel_.set_enabled(on); });
-  connect(differential_, &QCheckBox::clicked, this, [this](bool on) { channel_.set_differential(on); });
-  connect(icp_, &QCheckBox::clicked, this, [this](bool on) { channel_.set_icp(on); });
-  for (const QCheckBox* box : {on_, differential_, icp_})
-    connect(box, &QCheckBox::clicked, this, &CChannelTab::ShowSwitches);
+  const auto connect_switch = [this](QCheckBox* box, const std::function<bool(bool)>& set) {
+    connect(box, &QCheckBox::clicked, this, [=, this](bool on) {
+      if (!set(on)) box->setChecked(!on);
+      ShowSwitches();
+    });
+  };
+  connect_switch(on_, [this](bool on) { return channel_.set_enabled(on); });
+  connect_switch(differential_, [this](bool on) { return channel_.set_differential(on); });
+  connect_switch(icp_, [this](bool on) { return channel_.set_icp(on); });
 }
 
 void CChannelTab::TakeSensor(int index) {

@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QMetaProperty>
+#include <thread>
 
 #include "formats/sensors_config.h"
 #include "hub.h"
@@ -403,6 +404,35 @@ TEST(Saving, ABreakThatNobodyNoticesCostsNeitherThePagesSwitchesNorTheStoredSett
   EXPECT_TRUE(test::WaitFor(is_as_set));
   test::RunEventsFor(std::chrono::milliseconds(300));
   EXPECT_TRUE(is_as_set()) << "a cancelled supply has come on";
+}
+
+TEST(Saving, WhatIsSwitchedOutlastsAnotherProgramsChangeOfTheFile) {
+  const test::Rig rig({.inputs = {Dc(0), Dc(0)}});
+  formats::DeviceConfig device = test::DeviceAsItIs(2);
+  test::SaveDevicesConfig(device);
+  const test::Client client;
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  hub.Edit("Sig_1_2", "ok", [](QWidget& dialog) { Click(Control(dialog, "icp")); });
+  device.settings.KodAmplify = {1, 0};
+  test::SaveDevicesConfig(device);
+  EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).gain_code[0] == 1 && BlockOf(15).icp_mask == 0b10; }));
+}
+
+TEST(Saving, ASwitchThatMissesItsModuleIsNotShownAsSet) {
+  const test::RigModule module{.inputs = {Dc(0), Dc(0)}};
+  const test::Rig rig({module});
+  const test::Client client;
+  Hub hub;
+  hub.Edit("Sig_1_2", "ok", [&](QWidget& dialog) {
+    rig.UnplugAll();
+    // The page learns of it only later.
+    for (int serial = 0; qxadc::QxGetSerialNumberDSP(15, 0, &serial) == qxadc::kOk;)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ASSERT_TRUE(Control(dialog, "icp").isEnabled());
+    Click(Control(dialog, "icp"));
+    EXPECT_FALSE(Control<QCheckBox>(dialog, "icp").isChecked());
+  });
 }
 
 TEST(Saving, ASwitchOutlastsALostLinkThatIsBackAtOnce) {

@@ -150,7 +150,6 @@ Devices::~Devices() {
 
 void Devices::Open() {
   modules_ = OpenDevices();
-  ++looks_;
   PwmTables& pwm = state_.info().pwm;
   std::fill_n(pwm.present.begin(), modules_.adc.size(), 0);
   for (auto& running : pwm.running) std::fill_n(running.begin(), modules_.adc.size(), 0);
@@ -164,6 +163,11 @@ void Devices::Close() {
 void Devices::Refresh() {
   for (Module& module : modules_.adc) module.Refresh();
   for (Module& module : modules_.dac) module.Refresh();
+}
+
+void Devices::CountLook() {
+  ++looks_;
+  for (int index = 0; index < std::ssize(modules_.adc); ++index) state_.info().Module[index].look = looks_;
 }
 
 void Devices::Publish() const {

@@ -41,6 +41,9 @@ class Devices {
   /// Takes every module's block anew.
   void Refresh();
 
+  /// Tells clients that the modules have been given their stored settings.
+  void CountLook();
+
   /// Writes the modules' records into the block.
   void Publish() const;
 
@@ -153,7 +156,7 @@ class Devices {
 
   const SharedState& state_;
   Modules modules_;
-  int looks_ = 0;  ///< For modules.
+  int looks_ = 0;
   std::vector<Run> adc_runs_;
   std::vector<Run> dac_runs_;
   std::map<DeviceAddress, Taken> taken_;
