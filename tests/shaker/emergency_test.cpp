@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <xcb/xcb.h>
+#include <xcb/xtest.h>
 
 #include <QScopeGuard>
 
@@ -15,6 +16,8 @@ using test::TraceClock;
 
 constexpr char kEmergencyKey[] = "ctrl+space";
 constexpr double kLongestAnswerS = 0.25;
+constexpr int kControl = 37;
+constexpr int kSpace = 65;
 
 struct Program {
   const char* name;
@@ -24,6 +27,19 @@ struct Program {
 
 void PrintTo(const Program& program, std::ostream* out) {
   *out << program.name;
+}
+
+/// The X server itself keeps the time between the events, however busy the computer is.
+void HoldSpaceThenControl(std::chrono::milliseconds held) {
+  xcb_connection_t* x = xcb_connect(nullptr, nullptr);
+  const QScopeGuard end([x] { xcb_disconnect(x); });
+  const auto send = [x](int event, int key, std::chrono::milliseconds delay) {
+    return xcb_test_fake_input_checked(x, event, key, delay.count(), XCB_NONE, 0, 0, 0);
+  };
+  send(XCB_KEY_PRESS, kSpace, 0ms);
+  send(XCB_KEY_PRESS, kControl, 0ms);
+  send(XCB_KEY_RELEASE, kSpace, held);
+  ASSERT_FALSE(xcb_request_check(x, send(XCB_KEY_RELEASE, kControl, 0ms)));
 }
 
 class EmergencyKey : public testing::TestWithParam<Program>, public test::ShakerScenario {
@@ -128,7 +144,7 @@ TEST_P(EmergencyKey, AlsoServesWhenTheSpaceBarComesFirst) {
     AwaitDrive();
     program_->Hang(4s);  // A busy computer is slow to press the key.
     test::RunEventsFor(100ms);
-    desktop().Hold({"space", "ctrl"}, held);
+    HoldSpaceThenControl(held);
     ExpectSilence(1);
   }
 }
@@ -136,7 +152,6 @@ TEST_P(EmergencyKey, AlsoServesWhenTheSpaceBarComesFirst) {
 TEST_P(EmergencyKey, AlsoServesWhereAnotherProgramHasTakenIt) {
   xcb_connection_t* x = xcb_connect(nullptr, nullptr);
   const QScopeGuard end([x] { xcb_disconnect(x); });
-  constexpr int kSpace = 65;
   const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(x)).data->root;
   ASSERT_FALSE(xcb_request_check(
       x, xcb_grab_key_checked(x, 0, root, XCB_MOD_MASK_CONTROL, kSpace, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));

@@ -54,11 +54,6 @@ void Desktop::Press(const QString& keys) const {
   Xdotool(QStringList{"key"} + keys.split(' '));
 }
 
-void Desktop::Hold(const QStringList& keys, std::chrono::milliseconds duration) const {
-  const QString seconds = QString::number(std::chrono::duration<double>(duration).count());
-  Xdotool(QStringList{"keydown"} + keys + QStringList{"sleep", seconds, "keyup"} + keys);
-}
-
 void Desktop::Click(const QPoint& place) const {
   Press(place);
   LetGo();

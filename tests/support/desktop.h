@@ -21,8 +21,6 @@ class Desktop {
   void Focus(qint64 process) const;
   /// Presses keys in turn, by xdotool's names: "ctrl+F1 Tab space".
   void Press(const QString& keys) const;
-  /// Holds the keys down together for so long. They go down and up one shortly after the other, in this order.
-  void Hold(const QStringList& keys, std::chrono::milliseconds duration) const;
   /// Takes the pointer there and back.
   void Click(const QPoint& place) const;
   /// Leaves the pointer there with its left button down, until `LetGo`.
