@@ -195,14 +195,14 @@ TEST(BurstLaw, NothingIsPlayedAfterTheLastBurstWhenAPauseComesBeforeItIsJudged) 
   EXPECT_EQ(test::PeakOf(run.stand.OutputBetween(resumed_s, run.stand.Now())), 0);
 }
 
-TEST(BurstLaw, ARestartBeforeABurstIsJudgedRaisesNoAlarmAndTheBurstIsIssuedAgain) {
+TEST(BurstLaw, ARestartBeforeABurstIsJudgedRaisesNoAlarmAndTheBurstCountsAsGiven) {
   BurstRun run(FiveG(5));
   ASSERT_TRUE(run.UntilShocks(2));
   run.For(0.5);
   run.stand.RestartModules();
   ASSERT_TRUE(run.UntilEnd()) << run.stand.Events().back().entry.text.toStdString();
-  EXPECT_EQ(run.results.table.size(), 5);
-  EXPECT_EQ(Bursts(run).size(), 6);
+  EXPECT_EQ(run.results.table.size(), 4);
+  EXPECT_EQ(Bursts(run).size(), 5);
 }
 
 TEST(BurstLaw, ABurstWhoseAnswerHasAGapHasStillBeenGiven) {

@@ -73,7 +73,9 @@ void SeriesLaw::Cycle() {
 void SeriesLaw::OnInterruption() {
   // Once more, for what the cycle may have written since the trouble was noticed.
   SilenceAndDropPulses();
-  pulses_.clear();  // A restart of the modules leaves no whole record of one that has played but is not yet judged.
+  // A restart of the modules leaves no whole record of one that has played but is not yet judged.
+  judged_ += static_cast<int>(std::ranges::count(pulses_, Stage::kMain, &Pulse::kind));
+  pulses_.clear();
 }
 
 void SeriesLaw::OnPause(bool /*by_alarm*/) {
