@@ -4,8 +4,8 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QMultiMap>
 #include <QThread>
-#include <algorithm>
 #include <csignal>
 #include <stdexcept>
 
@@ -75,15 +75,16 @@ static qint64 StartOf(qint64 process) {
 
 QList<qint64> ProcessesInHome(const QString& program) {
   const QByteArray entry = '\0' + ("QELORA_HOME=" + qgetenv("QELORA_HOME")) + '\0';
-  QList<qint64> found;
+  QMultiMap<qint64, qint64> found;  // By the start, which can be read only once: a process may end meanwhile.
   for (const QString& name : QDir("/proc").entryList({"[1-9]*"}, QDir::Dirs, QDir::Unsorted)) {
     const qint64 process = name.toLongLong();
     if (process == QCoreApplication::applicationPid()) continue;
     if (!ReadFile("/proc/" + name + "/environ").prepend('\0').contains(entry)) continue;
-    if (program.isEmpty() || QFile::symLinkTarget("/proc/" + name + "/exe").endsWith('/' + program)) found << process;
+    if (program.isEmpty() || QFile::symLinkTarget("/proc/" + name + "/exe").endsWith('/' + program)) {
+      found.insert(StartOf(process), process);
+    }
   }
-  std::ranges::stable_sort(found, {}, StartOf);
-  return found;
+  return found.values();
 }
 
 QByteArray ReadFile(const QString& path) {
