@@ -57,9 +57,13 @@ std::optional<Wish> Wishes::Next() {
   return std::nullopt;
 }
 
-void Wishes::NoteSignOfLife() {
+bool Wishes::NoteSignOfLife() {
   Lapse();
-  last_heard_ = clock_.Now();
+  const platform::Clock::SteadyTime now = clock_.Now();
+  const bool was_silent = now - std::exchange(last_heard_, now) > kLongestSilence;
+  if (!was_silent || OwedOutputs() != false || std::exchange(is_off_renewed_, true)) return false;
+  entries_[Setting::kOutputs].attempts = 0;
+  return true;
 }
 
 void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
@@ -71,6 +75,7 @@ void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
 }
 
 void Wishes::NotePoll(bool good, bool outputs_on) {
+  is_off_renewed_ = false;
   for (auto& [setting, entry] : entries_) {
     entry.attempts = 0;
     if (entry.progress != Progress::kAcknowledged) continue;

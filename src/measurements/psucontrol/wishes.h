@@ -37,8 +37,9 @@ class Wishes {
 
   /// The next to send, each three times at most between two polls. "Off" comes first, and "on" once no limit is owed.
   std::optional<Wish> Next();
-  /// The supply has answered, whatever it was asked.
-  void NoteSignOfLife();
+  /// The supply has answered, whatever it was asked. True when it was silent before and "off" is owed, which is then
+  /// the next to send.
+  bool NoteSignOfLife();
   void NoteAnswer(const Wish& sent, bool acknowledged);
 
   /// After a bad poll nobody knows what the acknowledgements since the last good one were for. Outputs that come on
@@ -74,6 +75,7 @@ class Wishes {
   const platform::Clock& clock_;
   std::map<Setting, Entry> entries_;
   platform::Clock::SteadyTime last_heard_;
+  bool is_off_renewed_ = false;  ///< Since the last poll: a supply that refuses "off" must be polled all the same.
   /// A supply that has left anything unanswered may have had its power cut. So the limits are repeated before it is
   /// switched on.
   bool limits_in_doubt_ = false;

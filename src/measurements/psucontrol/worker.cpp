@@ -57,7 +57,7 @@ void Worker::Drive(const std::stop_token& stop) {
 
   PsuDevice device(*line, [this] {
     const std::lock_guard lock(mutex_);
-    wishes_.NoteSignOfLife();
+    if (wishes_.NoteSignOfLife()) has_new_switch_ = true;
   });
   const std::optional<PsuState> stored = LoadStateFile();
   if (!platform::PollUntil([&] { return device.RefreshStatus(); }, kInsistence) && !stored) {

@@ -82,6 +82,17 @@ TEST(Wishes, SwitchASlowSupplyOnAfterItsLimitsHoweverOftenThatIsPressed) {
   }
 }
 
+TEST(Wishes, SwitchOffFirstWhenTheSupplyAnswersAgain) {
+  test::FakeClock clock;
+  Wishes wishes(clock);
+  for (const int code : {0, 8}) wishes.Add({Setting{code}, 0});
+  EXPECT_EQ(Round(wishes, "", [&] { clock.Advance(std::chrono::seconds(3)); }), "8-8-8-000");
+  EXPECT_TRUE(wishes.NoteSignOfLife());
+  clock.Advance(std::chrono::seconds(6));
+  EXPECT_FALSE(wishes.NoteSignOfLife()) << "it may refuse that, and must be polled all the same";
+  EXPECT_EQ(Round(wishes), "8-");
+}
+
 TEST(Wishes, RepeatTheLimitsWhenTheSupplyExceedsOne) {
   Wishes wishes;
   for (const auto& [code, limit] : {std::pair{0, 10.0f}, {1, -10.0f}, {2, 1.0f}, {3, 0.0f}}) {
@@ -103,7 +114,7 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   EXPECT_EQ(Round(wishes, ""), "555222");
   wishes.NotePoll(false, false);
   clock.Advance(seconds(6));
-  EXPECT_EQ(Round(wishes, "2"), "8-8-8-2");
+  EXPECT_EQ(Round(wishes, "2"), "8-8-8-28-8-8-") << "it answers again";
   wishes.NotePoll(false, false);
   clock.Advance(std::chrono::hours(9));
   EXPECT_EQ(Round(wishes), "8-2") << "nobody knows what that acknowledgement was for";
