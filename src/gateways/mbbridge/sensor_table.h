@@ -28,7 +28,7 @@ struct SensorRecord {
   int base_register = 0;
   SampleMode mode = SampleMode::kUndetermined;
   formats::ModbusSamples format = formats::ModbusSamples::kFloats;  ///< Of its blocks.
-  std::vector<float> unsure;  ///< The first reply, if it looks like a value with the rate, and may be two samples.
+  std::vector<float> unsure = {};  ///< The first reply, if it looks like a value with the rate, and may be two samples.
   Time next_poll = {};
   std::shared_ptr<SampleRing> ring = std::make_shared<SampleRing>(image.rate_hz);
 };
