@@ -19,9 +19,19 @@ void RepeatField(Field UnsavedSettings::Block::*field, const UnsavedSettings::Bl
 }  // namespace
 
 void UnsavedSettings::Add(int type, int serial, const Block& before, const Block& after) {
-  Block repeated = before;
-  Repeat({before, after}, repeated);
-  if (std::memcmp(&repeated, &before, qxadc::kSettingsBytes) != 0) edits_[{type, serial}].push_back({before, after});
+  Edit whole{before, before};
+  const auto known = edits_.find({type, serial});
+  if (known != edits_.end()) {
+    Repeat({known->second.after, known->second.before}, whole.before);
+    Repeat(known->second, whole.after);
+  }
+  Repeat({before, after}, whole.after);
+  // What is back as it was, as after a page that was cancelled, is no edit.
+  if (std::memcmp(&whole.before, &whole.after, qxadc::kSettingsBytes) != 0) {
+    edits_.insert_or_assign({type, serial}, whole);
+  } else if (known != edits_.end()) {
+    edits_.erase(known);
+  }
 }
 
 bool UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
@@ -29,7 +39,7 @@ bool UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
   if (edits_.empty() || modules_ == before) return false;
   bool has_given = false;
   const auto file = formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
-  for (const auto& [identity, edits] : edits_) {
+  for (const auto& [identity, edit] : edits_) {
     const auto [type, serial] = identity;
     const std::optional<Identity> present = FindModule(info, type, serial);
     if (!present) continue;
@@ -37,9 +47,7 @@ bool UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
       return module.type == type && module.serial == serial && module.instance == present->instance;
     });
     if (has_stayed && !formats::FindDevice(file, type, serial)) continue;
-    OpenedModule(*present).Call(qxadc::AdcEditInfo, [&edits](Block& block) {
-      for (const Edit& edit : edits) Repeat(edit, block);
-    });
+    OpenedModule(*present).Call(qxadc::AdcEditInfo, [&edit](Block& block) { Repeat(edit, block); });
     has_given = true;
   }
   return has_given;

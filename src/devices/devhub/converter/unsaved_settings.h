@@ -31,8 +31,8 @@ class UnsavedSettings {
 
   static void Repeat(const Edit& edit, Block& block);
 
-  std::map<std::pair<int, int>, std::vector<Edit>> edits_;  ///< By type and serial number.
-  std::vector<Identity> modules_;                           ///< The server's at the last call of `GiveBack`.
+  std::map<std::pair<int, int>, Edit> edits_;  ///< By type and serial number.
+  std::vector<Identity> modules_;              ///< The server's at the last call of `GiveBack`.
 };
 
 }  // namespace qelora::devhub::converter

@@ -417,6 +417,11 @@ TEST(Saving, WhatIsSwitchedOutlastsAnotherProgramsChangeOfTheFile) {
   device.settings.KodAmplify = {1, 0};
   test::SaveDevicesConfig(device);
   EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).gain_code[0] == 1 && BlockOf(15).icp_mask == 0b10; }));
+
+  hub.Edit("Sig_1_1", "cancel", [](QWidget& dialog) { Click(Control(dialog, "icp")); });
+  device.settings.HCPChannel = 0b01;
+  test::SaveDevicesConfig(device);
+  EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).icp_mask == 0b11; })) << "what was cancelled is no edit";
 }
 
 TEST(Saving, ASwitchThatMissesItsModuleIsNotShownAsSet) {
