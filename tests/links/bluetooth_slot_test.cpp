@@ -176,6 +176,26 @@ TEST_F(BluetoothSlot, EachStartOfTheDacSends20FramesUntilTheAdcStarts) {
   EXPECT_EQ(slot_->Block().dac_running + slot_->Block().dac_position, 0);
 }
 
+TEST_F(BluetoothSlot, ASlowDacKeepsTheAdcsPaceThoughFramesComeTwice) {
+  Open(10);
+  caller_ = slot_->Block();
+  caller_.dac_rate_hz = 1000;
+  ASSERT_EQ(slot_->PutInfo({}, caller_), 0u);
+  ASSERT_EQ(slot_->Start({}, for_dac_) | slot_->Start({}, caller_), 0u);
+  clock_.SleepFor(2s);
+  script_.Take();
+  constexpr int kFrames = 500;
+  for (int number = 1; number <= kFrames; ++number) {
+    for (int time = 0; time < 2; ++time) SendFrame(number);
+  }
+  const Info block = slot_->Block();
+  const double sampled_s = kFrames * block.adc_block_words / (block.adc_rate_hz * block.adc_channel_count);
+  const double due = sampled_s * block.dac_rate_hz / block.dac_block_words;
+  EXPECT_TRUE(WaitFor([&] { return slot_->Block().flag == kFrames && script_.Count() > due - 1; }));
+  std::this_thread::sleep_for(200ms);
+  EXPECT_LT(script_.Count(), due + 2);
+}
+
 TEST_F(BluetoothSlot, TomusWatchdogRebuildsASilentLinkWithItsStreamsButNotTheOldDrive) {
   Open(10);
   ASSERT_EQ(slot_->Start({}, for_dac_) | slot_->Start({}, caller_), 0u);

@@ -133,7 +133,7 @@ bool BluetoothSlot::TakeStreamFrame(State& state, const BthFrame& frame) {
     const std::uint64_t before = state.adc_writer.Progress();
     KeepAdcFrame(state, frame.number, frame.words);
     const std::uint64_t after = state.adc_writer.Progress();
-    adc_frames_beside_dac_ += after > before ? after - before : 1;
+    adc_frames_beside_dac_ += after < before ? 1 : after - before;
     return state.block.dac_running;
   } else if (frame == BthFrame{} || state.answers_due == 0) {
     // The run has ended, or has lost its order: what follows its zero frame is a new one, which begins with the
