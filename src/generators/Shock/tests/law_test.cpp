@@ -430,6 +430,20 @@ TEST(ShockLaw, ModulesThatPauseTwiceBetweenTwoPulsesEndNoTest) {
   EXPECT_EQ(refused.UntilAlarm(20).text, kLinkLost);
 }
 
+TEST(ShockLaw, ModulesThatRestartBeforeEachPulseOrItsAnswerRaiseAnAlarm) {
+  for (const double apart_s : {1.1, 1.6}) {
+    SCOPED_TRACE(apart_s);
+    ShockRun run(TenG());
+    ASSERT_TRUE(run.UntilShocks(1));
+    shaker::JournalEntry alarm;
+    for (double passed_s = 0; alarm.text.isEmpty() && passed_s < 15; passed_s += apart_s) {
+      run.stand.RestartModules();
+      alarm = run.UntilAlarm(apart_s);
+    }
+    EXPECT_EQ(alarm.text, kLinkLost);
+  }
+}
+
 TEST(ShockLaw, ALostBlockStopsNoNoiseUnlessItsLimitsGoUnwatched) {
   ShockRun run(TenG());
   const auto quietest = [&](double period_s) {

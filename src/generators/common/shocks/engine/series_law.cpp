@@ -74,6 +74,7 @@ void SeriesLaw::OnInterruption() {
   // Once more, for what the cycle may have written since the trouble was noticed.
   SilenceAndDropPulses();
   // A restart of the modules leaves no whole record of one that has played but is not yet judged.
+  if (!pulses_.empty() && std::exchange(had_gap_, true)) output().InterruptForGaps();
   judged_ += static_cast<int>(std::ranges::count(pulses_, Stage::kMain, &Pulse::kind));
   pulses_.clear();
 }
@@ -205,7 +206,7 @@ bool SeriesLaw::BeginPulse(std::int64_t played) {
   if (due <= 0) return false;
   if (next_start_ < played + Samples(Output::kLeastLeadS)) next_start_ = played + Samples(kRestartLeadS);
   if (next_start_ > played + Samples(plan_.lead_s)) {
-    output().NoteBreak();
+    if (pulses_.empty()) output().NoteBreak();
     return false;
   }
 
