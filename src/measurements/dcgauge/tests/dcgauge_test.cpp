@@ -201,12 +201,13 @@ TEST_F(Dcgauge, StartsOnItsChannelThoughTheListHadShiftedJustBeforeItsEnd) {
 }
 
 TEST_F(Dcgauge, TurnsToTheChannelThatABlockNamesWhereverItStands) {
+  constexpr int kId = 77;
   std::optional<Publisher> first(std::in_place, "First", 1000);
   std::optional<LivePublisher> second(std::in_place, "Second", 1000, [](std::int64_t) { return 8.0f; });
+  ASSERT_EQ(second->SetID(0, kId), 0);
   RunningDialog<MainDialog> meter;
   Choose(Control<QComboBox>(meter, "channel"), client_->WaitForChannel("First"));
-  const int id = client_->ChannelId(client_->WaitForChannel("Second")).value();
-  const auto name_second = [&] { meter.Edit([&](Settings& s) { s.channel_id = id; }); };
+  const auto name_second = [&] { meter.Edit([](Settings& s) { s.channel_id = kId; }); };
   first.reset();
   client_->WaitForNoChannel("First");
   EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
@@ -220,7 +221,7 @@ TEST_F(Dcgauge, TurnsToTheChannelThatABlockNamesWhereverItStands) {
   name_second();
   EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
   second.emplace("Second", 1000, [](std::int64_t) { return 9.0f; });
-  second->SetID(0, id);
+  ASSERT_EQ(second->SetID(0, kId), 0);
   EXPECT_TRUE(WaitForReading(Control(meter, "value"), 9, 0));
 }
 
