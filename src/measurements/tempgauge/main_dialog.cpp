@@ -38,7 +38,7 @@ bool HasCurrentSource(dataport::CDataportCtrl& port, int channel) {
 
 MainDialog::MainDialog()
     : Meter(kProgram),
-      temperature_(NewReadout("temperature", "Значение температуры", TemperatureText(0))),
+      temperature_(NewReadout("temperature", "Значение температуры", TemperatureText(NAN))),
       measured_(new ChannelBox(port(), "measured", "Выберите измерительный канал")),
       reference_(new ChannelBox(port(), "reference", "Выберите опорный канал")) {
   LayOut();

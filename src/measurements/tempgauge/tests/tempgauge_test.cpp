@@ -49,6 +49,7 @@ class Tempgauge : public testing::Test {
 TEST_F(Tempgauge, MeasuresWithEitherCurrentAndPublishes) {
   RunningDialog<MainDialog> meter;
   const QWidget& temperature = Control(meter, "temperature");
+  EXPECT_EQ(TextOf(temperature), "No Data");
   Choose(Control<QComboBox>(meter, "sensor"), 1);
   Choose(Control<QComboBox>(meter, "reference"), kAcReference);
   EXPECT_TRUE(WaitForText(temperature, "t 100.00"));
