@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <csignal>
 
+#include "platform/mutex_probe.h"
 #include "require.h"
 #include "set_up.h"
 #include "support/home.h"
@@ -100,6 +101,10 @@ void MeterStand::Recover() {
 void MeterStand::ShutDown() {
   generators_.erase(kDacHolder);
   CloseAll();
+  // The last one may have been killed. The next one takes over the mutex, and with it the file that was left.
+  const Child generator("Shock");
+  Require(test::WaitFor([] { return platform::IsMutexHeld("QelPanel_GENERATOR"); }), "no generator starts any more");
+  End("Shock", generator, SIGTERM);
   client_.reset();
   RequireCleanEnd();
 }
