@@ -444,6 +444,22 @@ TEST(ShockLaw, ModulesThatRestartBeforeEachPulseOrItsAnswerRaiseAnAlarm) {
   }
 }
 
+TEST(ShockLaw, ShocksThatRestartTheModulesEachTimeRaiseAnAlarm) {
+  ShockRun run(TenG());
+  ASSERT_TRUE(run.UntilShocks(1));
+  const auto is_played = [&] { return PeakOf(run.stand.OutputBetween(run.stand.Now() - 0.02, run.stand.Now())) > 0; };
+  shaker::JournalEntry alarm;
+  int restarts = 0;
+  for (; alarm.text.isEmpty() && restarts < 20; ++restarts) {
+    ASSERT_TRUE(run.Until(is_played));
+    run.For(0.05);
+    run.stand.RestartModules();
+    alarm = run.UntilAlarm(0.5);
+  }
+  EXPECT_EQ(alarm.text, kLinkLost);
+  EXPECT_LE(restarts, 8);
+}
+
 TEST(ShockLaw, ALostBlockStopsNoNoiseUnlessItsLimitsGoUnwatched) {
   ShockRun run(TenG());
   const auto quietest = [&](double period_s) {

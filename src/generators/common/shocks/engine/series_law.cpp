@@ -71,10 +71,11 @@ void SeriesLaw::Cycle() {
 }
 
 void SeriesLaw::OnInterruption() {
+  // A restart of the modules leaves no whole record of a pulse that is due but not yet judged.
+  const bool is_unheard = !pulses_.empty() && Seconds(pulses_.front().start) < output().Time().value_or(now_s_);
+  if (is_unheard && std::exchange(had_gap_, true)) output().InterruptForGaps();
   // Once more, for what the cycle may have written since the trouble was noticed.
   SilenceAndDropPulses();
-  // A restart of the modules leaves no whole record of one that has played but is not yet judged.
-  if (!pulses_.empty() && std::exchange(had_gap_, true)) output().InterruptForGaps();
   judged_ += static_cast<int>(std::ranges::count(pulses_, Stage::kMain, &Pulse::kind));
   pulses_.clear();
 }
