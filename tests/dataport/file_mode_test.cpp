@@ -1,9 +1,15 @@
 #include <gmock/gmock.h>
 
+#include <csignal>
+
 #include "platform/text.h"
+#include "server/dataport/channel_cursor.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/home.h"
+#include "support/process.h"
+#include "support/rig.h"
+#include "support/suspend.h"
 #include "support/wait.h"
 
 namespace qelora::dataport {
@@ -36,6 +42,30 @@ TEST(FileMode, FactsComeFromTheHeadersOfThePlayedFiles) {
   const int channel = client.WaitForChannel("derived");
   EXPECT_EQ(client.Frequency(channel), 20);
   EXPECT_THAT(client.ReadAt(channel, publisher.Append(std::vector{1.0f, 2.0f}), 2), testing::ElementsAre(1, 2));
+}
+
+TEST(FileMode, AReaderIsBackOnItsChannelAfterARecordThatWasAskedForAsItLooked) {
+  const test::Rig rig({.inputs = {test::Dc(0), test::Dc(0)}});
+  test::Client client;
+  ChannelCursor reader(client, 1);
+  for (const char* name : {"sig0001", "sig0002"}) {
+    test::WriteFile(test::ScratchPath("") + name + ".anp", "played\nFRQ 500\n");
+    test::WriteFile(test::ScratchPath("") + name + ".ana", QByteArray(4000, 0));
+  }
+  server::ServerInfoS& info = client.PointAllInfo();
+  ASSERT_TRUE(platform::WritePathField(info.ReaderFolder, test::ScratchPath("")));
+
+  const qint64 server = test::ProcessesInHome("acqserver").at(0);
+  ASSERT_TRUE(test::Suspend(server));
+  info.ReaderMode = server::PlaybackMode::kEnter;
+  EXPECT_TRUE(reader.Follow()) << "The live list still stands.";
+  ::kill(server, SIGCONT);
+  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 2; }));
+  EXPECT_FALSE(reader.Follow());
+  info.ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 0; }));
+  EXPECT_TRUE(reader.Follow());
+  EXPECT_EQ(reader.index(), 1);
 }
 
 }  // namespace

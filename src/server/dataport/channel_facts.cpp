@@ -54,14 +54,12 @@ float LevelOrUnset(float level) {
   return level == 0 ? kUnsetLevel : std::abs(level);
 }
 
+/// Told by the list alone: a record's channels come to it some time after the player's request, and leave it before the
+/// server is back on live data.
 int Identity(server::ServerInfoS& info, int channel) {
   const ChannelView view(info, channel);
-  if (channel < info.adc_channel_count) {
-    if (server::InFileMode(info)) return channel;
-    if (view.Is(ChannelKind::kSwitchedOff) || view.Is(ChannelKind::kGone)) return view.entry().ChanId;
-    return server::AdcChannelId(view.adc_module().Type, view.adc_module().Serial, view.entry().SubChannel);
-  }
-  const bool is_output = channel < info.adc_channel_count + info.dac_channel_count;
+  const int first_output = info.adc_channel_count;
+  const bool is_output = channel >= first_output && channel < first_output + info.dac_channel_count;
   return is_output && view.Is(ChannelKind::kGone) ? 0 : view.entry().ChanId;
 }
 
