@@ -169,16 +169,21 @@ class MultiMeter : public frame::Instrument<Settings> {
   /// modules is a gap in the signal, which the engines see themselves. Only a seek in a record does.
   void OnServerModify(int reason) override {
     const frame::CCustomQelThread::Hold hold(this->multi_reader());
-    this->multi_reader().ResolveChannels();
-    bool disturbed = reason == server::kRebuiltBySeek;
-    for (int i = 0; i < std::ssize(records_); ++i) disturbed |= LookAtChannel(i);
-    if (disturbed) Interrupt();
+    if (FollowChannels() || reason == server::kRebuiltBySeek) Interrupt();
     if (!IsMeasurable(record()) || record().channel.is_valueless) ClearReading();
     LoadRecordSettings();
     this->Reconfigure();
   }
   void OnServerFileMode(int) override { OnServerModify(server::kRebuiltBySeek); }
   void OnServerStartFile(int) override { OnServerModify(server::kRebuiltBySeek); }
+
+  bool SaveParameters() override {
+    // The list may have shifted since its last event.
+    this->RefreshChannels();
+    FollowChannels();
+    LoadRecordSettings();
+    return frame::Instrument<Settings>::SaveParameters();
+  }
 
  private:
   enum Command {
@@ -251,6 +256,14 @@ class MultiMeter : public frame::Instrument<Settings> {
       s.channel = record().settings.channel;
       CopyRecordSettings(record().settings, s);
     });
+  }
+
+  /// Finds the records' channels in the present list. True when an engine cannot go on.
+  bool FollowChannels() {
+    this->multi_reader().ResolveChannels();
+    bool disturbed = false;
+    for (int i = 0; i < std::ssize(records_); ++i) disturbed |= LookAtChannel(i);
+    return disturbed;
   }
 
   /// Brings a record up to date with the reader and the server. True when its engine cannot go on.

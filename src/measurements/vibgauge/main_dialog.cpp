@@ -45,8 +45,9 @@ std::optional<QByteArray> MainDialog::LoadParameters() {
 }
 
 bool MainDialog::SaveParameters() {
+  if (!MultiMeter::SaveParameters()) return false;
   const frame::StoredChannel channel{settings().channel, record().channel.id};
-  return MultiMeter::SaveParameters() && frame::SaveChannels(SettingsPath(), {&channel, 1});
+  return frame::SaveChannels(SettingsPath(), {&channel, 1});
 }
 
 void MainDialog::SetDefaults(Settings& settings) {

@@ -186,7 +186,9 @@ TEST_F(Dcgauge, GoesOnWithAPublisherThatIsStartedAgainAndNotWithItsTwin) {
 
 TEST_F(Dcgauge, StartsOnItsChannelThoughTheListHadShiftedJustBeforeItsEnd) {
   std::optional<Publisher> first(std::in_place, "First", 1000);
-  const LivePublisher second("Second", 1000, [](std::int64_t) { return 7.0f; });
+  LivePublisher twin("Twin", 1000, [](std::int64_t) { return 3.0f; });
+  LivePublisher second("Second", 1000, [](std::int64_t) { return 7.0f; });
+  for (LivePublisher* each : {&twin, &second}) ASSERT_EQ(each->SetID(0, 77), 0);
   const LivePublisher third("Third", 10, [](std::int64_t) { return 8.0f; });
   std::optional<RunningDialog<MainDialog>> meter(std::in_place);
   Choose(Control<QComboBox>(*meter, "channel"), client_->WaitForChannel("Second"));

@@ -8,6 +8,7 @@
 #include <numbers>
 
 #include "measurements/vibgauge/main_dialog.h"
+#include "platform/waiting.h"
 #include "qxadc/qxadc.h"
 #include "support/client/client.h"
 #include "support/client/live_publisher.h"
@@ -186,15 +187,23 @@ TEST(VibgaugeGuard, StartsOnItsChannelWhateverStandsInItsPlace) {
 TEST(VibgaugeGuard, StartsOnItsChannelAndNotOnATwinThatIsListedBeforeIt) {
   const Rig rig({.inputs = {Sine(100, 3)}, .channels = {{.unit = "м/с^2", .sensitivity = 1}}});
   Client client;
+  std::optional<Publisher> first(std::in_place, "First", 1000);
   const auto signal = [](std::int64_t n) { return static_cast<float>(5 * std::sin(2 * std::numbers::pi * n / 250)); };
-  LivePublisher twin("Fetched back", 25'000, signal, "м/с^2");
-  twin.SetID(0, client.ChannelId(0).value());
-  const int chosen = client.WaitForChannel("Fetched back");
-  for (const bool is_first : {true, false}) {
-    RunningDialog<MainDialog> meter;
-    if (is_first) meter.Edit([&](Settings& s) { s.channel = chosen; });
-    EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 5, 0.01));
-  }
+  LivePublisher chosen("Fetched back", 25'000, signal, "м/с^2");
+  ASSERT_EQ(chosen.SetID(0, client.ChannelId(0).value()), 0);
+  std::optional<RunningDialog<MainDialog>> meter(std::in_place);
+  meter->Edit([&](Settings& s) {
+    s.channel = client.WaitForChannel("Fetched back");
+    s.band = 1;
+  });
+  EXPECT_TRUE(WaitForReading(Control(*meter, "acceleration"), 5, 0.01));
+  first.reset();
+  // Without the event loop, in which the meter would hear that the list has shifted.
+  ASSERT_TRUE(platform::PollUntil([&] { return !client.FindChannelByName("First"); }, kPatience));
+  const Client keeps_its_number;  // So that the next copy has the same settings file.
+  meter.reset();
+  meter.emplace();
+  EXPECT_TRUE(WaitForReading(Control(*meter, "acceleration"), 5, 0.01));
 }
 
 TEST(VibgaugeGuard, KeepsItsThresholdsWhileAnotherSensorStandsInItsChannelsPlace) {
