@@ -22,6 +22,7 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
  private:
   // The window; in main_dialog_controls.cpp.
   void LayOut();
+  void ChooseListed(int position);
   void ShowSettings() override;
   void ShowValues();
 
@@ -58,8 +59,8 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   activex::CFancycomboCtrl* value_kind_ = nullptr;
   activex::CFancycomboCtrl* averaging_ = nullptr;
   ProtectionPanel* protection_ = nullptr;
-  /// The server's index for each entry of `channel_`.
-  std::vector<int> listed_channels_;
+  /// By entry of `channel_`.
+  std::vector<dataport::ChannelRef> listed_channels_;
 
   /// Of the channel that the settings file means.
   std::int32_t stored_id_ = frame::kUnknownChannelId;

@@ -37,8 +37,7 @@ void MainDialog::LayOut() {
   values_ = {NewPanel("acceleration", "Виброускорение"), NewPanel("velocity", "Виброскорость"),
              NewPanel("displacement", "Виброперемещение")};
   acceleration_unit_ = NewPanel("acceleration_unit");
-  channel_ =
-      NewCombo("channel", "Канал измерений", {}, [this](int position) { ChooseChannel(listed_channels_[position]); });
+  channel_ = NewCombo("channel", "Канал измерений", {}, std::bind_front(&MainDialog::ChooseListed, this));
   level_ = new activex::CLevelbarCtrl;
   level_->setToolTip(measurements::kLevelHint);
   band_ = NewCombo("band", "Полосовой фильтр", {}, [this](int band) { Edit([&](Settings& s) { s.band = band; }); });
@@ -61,15 +60,26 @@ void MainDialog::LayOut() {
   face->addWidget(protection_, 1, 0, 1, 2);
 }
 
+void MainDialog::ChooseListed(int position) {
+  const dataport::ChannelRef chosen = listed_channels_[position];
+  // The list may have shifted since the user saw it.
+  RefreshChannels();
+  MultiMeter::OnServerModify(server::kListRebuilt);
+  if (const std::optional<int> channel = channels().Locate(chosen)) ChooseChannel(*channel);
+}
+
 void MainDialog::ShowSettings() {
   const frame::ChannelInfo& channel = record().channel;
   setWindowTitle(kProgram.title + (record().HasChannel() ? " - " + channel.Title() : QString()));
   // Blanks keep a single letter from filling its panel.
   acceleration_unit_->SetText(channel.unit.size() == 1 ? "  " + channel.unit + "  " : channel.unit);
 
-  listed_channels_ = ListAccelerationChannels(channels());
+  listed_channels_.clear();
   QStringList names;
-  for (const int index : listed_channels_) names << channels()[index].name;
+  for (const int index : ListAccelerationChannels(channels())) {
+    listed_channels_.push_back(channels()[index].Ref());
+    names << channels()[index].name;
+  }
   channel_->SetItems(names);
   channel_->SetCaption(CanMeasure(channel) || IsMultiChannel() ? channel.name : QString());
 

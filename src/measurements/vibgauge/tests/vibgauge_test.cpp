@@ -227,16 +227,25 @@ TEST(VibgaugeGuard, KeepsItsThresholdsWhileAnotherSensorStandsInItsChannelsPlace
 
 TEST(VibgaugeGuard, WatchesTheChannelThatWasClickedHoweverTheListShiftsMeanwhile) {
   const Rig rig({.inputs = {Dc(0)}});
-  std::optional<Publisher> first(std::in_place, "First", 1000, "g");
-  const Publisher second("Second", 1000, "g"), third("Third", 1000, "g"), fourth("Fourth", 1000, "g");
+  std::optional<Publisher> first(std::in_place, "First", 1000, "g"), second(std::in_place, "Second", 1000, "g");
+  const Publisher third("Third", 1000, "g"), fourth("Fourth", 1000, "g"), fifth("Fifth", 1000, "g");
   RunningDialog<MainDialog> meter;
   const QWidget& list = Control(meter, "channel");
-  ASSERT_TRUE(WaitFor([&] { return list.property("TextString") == "First;Second;Third;Fourth;"; }));
+  ASSERT_TRUE(WaitFor([&] { return list.property("TextString") == "First;Second;Third;Fourth;Fifth;"; }));
   Click(Control(meter, "channel"));
   first.reset();
-  ASSERT_TRUE(WaitFor([&] { return list.property("TextString") == "Second;Third;Fourth;"; }));
+  ASSERT_TRUE(WaitFor([&] { return list.property("TextString") == "Second;Third;Fourth;Fifth;"; }));
   ASSERT_TRUE(ChooseMenuEntry(2));
   EXPECT_TRUE(WaitFor([&] { return meter.windowTitle().endsWith(" - Third"); })) << qPrintable(meter.windowTitle());
+
+  Click(Control(meter, "channel"));
+  second.reset();
+  // Without the event loop, in which the meter would hear of it.
+  ASSERT_TRUE(platform::PollUntil([&] { return !meter.port().FindChannelByName("Second"); }, kPatience));
+  ASSERT_TRUE(ChooseMenuEntry(2));
+  EXPECT_EQ(meter.windowTitle(), "Виброметр - Fourth");
+  EXPECT_TRUE(WaitFor([&] { return list.property("TextString") == "Third;Fourth;Fifth;"; }));
+  EXPECT_EQ(meter.windowTitle(), "Виброметр - Fourth");
 }
 
 TEST(VibgaugeGuard, TheLineIsClearedAlsoWhenTheServerIsLost) {
