@@ -130,6 +130,8 @@ void ChannelList::Locate(std::int32_t& index, std::int32_t& id) const {
 }
 
 void ChannelList::Locate(std::int32_t& index, std::int32_t& id, const dataport::ChannelRef& in_use) const {
+  // A record's channels have their places for identities. It was chosen in one that has ended.
+  if (id == index && !Find(id)) id = in_use.id;
   const bool is_in_use = in_use.number != 0 && in_use.id == id;
   if (const std::optional<int> found = is_in_use ? Locate(in_use) : std::nullopt) {
     index = *found;
@@ -143,6 +145,7 @@ void ChannelList::Locate(std::int32_t& index, std::int32_t& id, const dataport::
 
 dataport::ChannelRef ChannelList::InUse(int index, std::int32_t id, const dataport::ChannelRef& before) const {
   const ChannelInfo& listed = (*this)[index];
+  if (listed.from_record) return before;
   if (listed.id == id) return listed.Ref();
   return before.id == id ? before : dataport::ChannelRef{.id = id};
 }

@@ -76,7 +76,14 @@ void MainDialog::ConnectTable() {
 void MainDialog::EditWithOutputs(std::span<const int> order, const std::function<void(Settings&)>& edit) {
   const frame::ReaderSet::Hold hold = HoldReaders();
   port().ReorderVirtualChannels(order);
-  Edit(edit);
+  Settings wanted = CollectedSettings();
+  edit(wanted);
+  sources_.resize(order.size());
+  const std::vector<dataport::ChannelRef> before = sources_;
+  for (std::size_t place = 0; place < order.size(); ++place) sources_[place] = before[order[place]];
+  // As the settings in use: `sources_` belong to those.
+  EditWithoutApply([&](Settings& s) { s = wanted; });
+  RequestApply(settings());
 }
 
 void MainDialog::DeleteSelected() {
@@ -102,7 +109,8 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
     const FilterRecord& record = settings().filters[filter++];
     // The program's own channels never leave it, and are put in another order with the filters.
     const bool is_own = channels()[record.channel].own;
-    source = is_own ? dataport::ChannelRef() : channels().InUse(record.channel, record.channel_id, source);
+    source = is_own ? dataport::ChannelRef{.id = record.channel_id}
+                    : channels().InUse(record.channel, record.channel_id, source);
   }
   const std::vector<FilterPlan> plans = PlanFilters(settings(), channels());
   worker_.Configure(plans);

@@ -41,9 +41,6 @@ void FindSources(Settings& settings, const Settings& in_use, const ChannelList& 
         filter < std::ssize(sources) && (record.channel == in_use.filters[filter].channel || record.channel == -1);
     const dataport::ChannelRef source = is_in_use ? sources[filter] : dataport::ChannelRef();
     ++filter;
-    // It was chosen in a record, or never.
-    const bool is_known_by_place = record.channel_id == record.channel && !channels.Find(record.channel_id);
-    if (is_known_by_place) record.channel_id = frame::kUnknownChannelId;
     channels.Locate(record.channel, record.channel_id, source);
   }
   const auto is_in_loop = [&](int filter) {

@@ -273,12 +273,31 @@ TEST_F(Filtration, ATwinThatTakesThePlaceOfASourceIsNotFiltered) {
   LivePublisher twin("Twin", 1000, [](std::int64_t) { return 3.0f; });
   for (LivePublisher* each : {&*chosen, &twin}) each->SetID(0, 77);
   RunningDialog<MainDialog> window;
+  Type(Control(window, "count"), "2");
   Choose(window, "channel", client_.WaitForChannel("Chosen"));
   ASSERT_TRUE(client_.WaitForLevel("Фильтр 1", 500, 7, 1e-6));
   chosen.reset();
-  const QTableWidgetItem& summary = *Control<CFilterTable>(window, "filters").item(0, CFilterTable::kSummary);
-  EXPECT_TRUE(WaitFor([&] { return summary.text() != "Chosen"; }));
-  EXPECT_EQ(summary.text(), "нет источника");
+  auto& table = Control<CFilterTable>(window, "filters");
+  const auto summary = [&](int row) { return table.item(row, CFilterTable::kSummary)->text(); };
+  EXPECT_TRUE(WaitFor([&] { return summary(0) != "Chosen"; }));
+  EXPECT_EQ(summary(0), "нет источника");
+  emit table.horizontalHeader()->sectionClicked(CFilterTable::kName);
+  ASSERT_EQ(table.item(1, CFilterTable::kName)->text(), "Фильтр 1");
+  EXPECT_EQ(summary(1), "нет источника");
+}
+
+TEST_F(Filtration, ASourceThatWasChosenInARecordLastsAsLongAsThat) {
+  RunningDialog<MainDialog> window;
+  Choose(window, "channel", kThreeVolts);
+  LaggingRecord record(window.port());
+  ASSERT_TRUE(WaitFor([&] { return window.channels().IsRecord(); }));
+  Choose(window, "channel", 1);
+  const auto& table = Control<CFilterTable>(window, "filters");
+  EXPECT_EQ(table.item(0, CFilterTable::kSummary)->text(), "Tone2");
+  window.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitFor([&] { return !window.channels().IsRecord(); }));
+  EXPECT_TRUE(WaitFor([&] { return window.settings().filters[0].channel != 1; }));
+  EXPECT_EQ(window.settings().filters[0].channel, kThreeVolts);
 }
 
 TEST_F(Filtration, KeysSearchAndSortingMoveNamesAndSignalsWithTheRows) {
