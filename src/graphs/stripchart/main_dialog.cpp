@@ -159,11 +159,14 @@ void MainDialog::OpenParameters() {
   if (dialog.exec() != Accepted) return;
   Settings wanted = dialog.settings();
   RefreshChannels();
-  // The list may have shifted since the user saw it.
-  for (int row = 0; row < wanted.rows.count && !known.IsRecord(); ++row) {
-    if (wanted.rows.channel_ids[row] == frame::kUnknownChannelId) continue;
-    wanted.rows.channels[row] = channels().Locate(known[wanted.rows.channels[row]].Ref()).value_or(-1);
+  // The list may have shifted since the user saw it, or a record begun.
+  measured_.resize(wanted.rows.count);
+  for (int row = 0; row < wanted.rows.count; ++row) {
+    const frame::ChannelInfo& chosen = known[wanted.rows.channels[row]];
+    if (!chosen.from_record) measured_[row] = chosen.Ref();
   }
+  EditWithoutApply([&](Settings& s) { s.rows = wanted.rows; });
+  wanted.rows = settings().rows;
   // The log may have begun another week meanwhile.
   std::ranges::copy(settings().date_suffix, wanted.date_suffix);
   RequestApply(wanted);

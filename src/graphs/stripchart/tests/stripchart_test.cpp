@@ -196,27 +196,74 @@ TEST(Stripchart, NoTwinIsRecordedInTheNameOfARowsChannel) {
   };
   auto earlier = publish("earlier", 5), chosen = publish("chosen", 7), twin = publish("twin", 3);
   Program program;
-  program.Edit([&](Settings& s) { SetRows(s, {{client.WaitForChannel("chosen"), Kind::kDc}}, 0.1); });
+  program.Edit([&](Settings& s) {
+    SetRows(s, {{0, Kind::kDc}, {0, Kind::kRms}, {client.WaitForChannel("chosen"), Kind::kDc}}, 0.1);
+  });
   Click(Control(program, "table"));
   const auto& table = Control<frame::CListCtrlEx>(program, "values");
-  const auto shows = [&](const char* value) {
-    return WaitFor([&] { return table.Text(0, CAllTable::kValue).trimmed().startsWith(value); });
+  const auto last_row_shows = [&](const char* value) {
+    return WaitFor([&] { return table.Text(table.rowCount() - 1, CAllTable::kValue).trimmed().startsWith(value); });
   };
-  ASSERT_TRUE(shows("7"));
+  ASSERT_TRUE(last_row_shows("7"));
 
-  const int place = program.settings().rows.channels[0];
+  const int place = program.settings().rows.channels[2];
   ASSERT_TRUE(test::InModalDialog([&] { Click(Control(program, "parameters")); },
                                   [&](QWidget& dialog) {
                                     earlier.reset();
-                                    ASSERT_TRUE(WaitFor([&] { return program.settings().rows.channels[0] != place; }));
+                                    ASSERT_TRUE(WaitFor([&] { return program.settings().rows.channels[2] != place; }));
                                     Click(Control(dialog, "apply"));
                                   }));
-  EXPECT_EQ(program.settings().rows.channels[0], client.FindChannelByName("chosen"));
-  EXPECT_TRUE(shows("7"));
+  EXPECT_EQ(program.settings().rows.channels[2], client.FindChannelByName("chosen"));
+  EXPECT_TRUE(last_row_shows("7"));
   chosen.reset();
-  EXPECT_TRUE(shows("No Data"));
+  EXPECT_TRUE(last_row_shows("No Data"));
   client.WaitSeconds(0, 2);
-  EXPECT_TRUE(shows("No Data"));
+  EXPECT_TRUE(last_row_shows("No Data"));
+
+  ASSERT_TRUE(test::InModalDialog([&] { Click(Control(program, "parameters")); },
+                                  [&](QWidget& dialog) {
+                                    Control<QSpinBox>(dialog, "count").setValue(1);
+                                    Click(Control(dialog, "apply"));
+                                  }));
+  ASSERT_EQ(table.rowCount(), 2) << "The row in between was taken out.";
+  client.WaitSeconds(0, 2);
+  EXPECT_TRUE(last_row_shows("No Data"));
+}
+
+TEST(Stripchart, ARecordThatBeginsOrEndsBesideTheOpenDialogMovesNoRow) {
+  const test::Rig rig({.inputs = {test::Dc(1), test::Dc(2)}});
+  Program program;
+  program.Edit([](Settings& s) { SetRows(s, {{1, Kind::kDc}, {0, Kind::kDc}}, 0.1); });
+  const auto is_playing = [&] { return program.channels().IsRecord(); };
+  std::optional<test::LaggingRecord> record;
+  const auto begin = [&] { return record.emplace(program.port()), WaitFor(is_playing); };
+  const auto end = [&] {
+    program.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    return WaitFor([&] { return !is_playing(); });
+  };
+  const auto apply_after = [&](const std::function<bool()>& event) {
+    return test::InModalDialog([&] { Click(Control(program, "parameters")); },
+                               [&](QWidget& dialog) {
+                                 ASSERT_TRUE(event());
+                                 Click(Control(dialog, "apply"));
+                               });
+  };
+  const auto expect_rows = [&](int first, int second) {
+    EXPECT_EQ(program.settings().rows.channels[0], first);
+    EXPECT_EQ(program.settings().rows.channels[1], second);
+  };
+  ASSERT_TRUE(apply_after(begin));
+  expect_rows(1, 0);
+  ASSERT_TRUE(apply_after(end));
+  expect_rows(1, 0);
+
+  ASSERT_TRUE(begin());
+  program.Edit([](Settings& s) { SetRows(s, {{0, Kind::kDc}, {0, Kind::kRms}}, 0.1); });
+  expect_rows(0, 0);
+  ASSERT_TRUE(end());
+  EXPECT_TRUE(WaitFor([&] { return program.settings().rows.channels[0] == 1; }))
+      << "A choice lasts as long as a record.";
+  expect_rows(1, 0);
 }
 
 TEST(Stripchart, AnUnplugIsAGapInTheOneLog) {
