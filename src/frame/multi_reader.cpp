@@ -53,10 +53,10 @@ bool CThreadDataportmulti::SetChannel(int channel) {
   return record.used;
 }
 
-void CThreadDataportmulti::AwaitChannel(std::int32_t id) {
+void CThreadDataportmulti::AwaitChannel(const dataport::ChannelRef& channel) {
   SetChannel(-1);
   const Hold hold(*this);
-  records_[current_].cursor = {port(), dataport::ChannelRef{.id = id}};
+  records_[current_].cursor = {port(), channel};
   records_[current_].used = records_[current_].enabled = true;
 }
 

@@ -52,8 +52,8 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   int AddChannel(int channel);
   /// Gives the current record a channel. When there is no such channel the record becomes unused.
   bool SetChannel(int channel);
-  /// Gives the current record a channel that is not listed, as if it had just left the list.
-  void AwaitChannel(std::int32_t id);
+  /// Gives the current record a channel that need not be listed, as if it had just left the list.
+  void AwaitChannel(const dataport::ChannelRef& channel);
   // False when there is no such record.
   bool SelectRecord(int index);
   bool EnableRecord(int index) { return SetEnabled(index, true); }

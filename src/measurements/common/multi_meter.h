@@ -51,6 +51,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     Settings settings{};
     /// As it was last seen; blank when the record has no channel.
     frame::ChannelInfo channel;
+    /// What it measured before one of the record that is being played was chosen.
+    std::optional<frame::ChannelInfo> live;
     /// The channel's place in the server's list; -1 while it is gone or switched off.
     int index = -1;
     /// The channel's `ShifLevel`, as it was last seen.
@@ -127,7 +129,8 @@ class MultiMeter : public frame::Instrument<Settings> {
         current.settings.channel = this->channels().Find(named_id).value_or(current.settings.channel);
       }
       const bool is_away = is_named && this->channels()[current.settings.channel].id != named_id;
-      is_away ? this->multi_reader().AwaitChannel(named_id)
+      const frame::ChannelInfo former = current.channel;
+      is_away ? this->multi_reader().AwaitChannel({.id = named_id})
               : void(this->multi_reader().SetChannel(current.settings.channel));
       current.stopped = false;
       if (LookAtChannel(current_) || other_channel || channel_chosen_) change = Change::kRestart;
@@ -135,6 +138,11 @@ class MultiMeter : public frame::Instrument<Settings> {
         current.channel = {.id = named_id, .is_away = true};
       } else if (other_channel && current.HasChannel() && source != frame::SettingsSource::kDefaults) {
         this->ReportMessage("Переходим на канал - " + current.channel.name);
+      }
+      if (!current.channel.from_record) {
+        current.live.reset();
+      } else if (!current.live && former.id != frame::kUnknownChannelId) {
+        current.live = former;
       }
       if (current.settings.channel != this->settings().channel) LoadRecordSettings();
       ClearReading();
@@ -178,6 +186,7 @@ class MultiMeter : public frame::Instrument<Settings> {
   void OnServerStartFile(int) override { OnServerModify(server::kRebuiltBySeek); }
 
   bool SaveParameters() override {
+    if (records_[current_].live) TurnToLiveChannel(current_);
     // The list may have shifted since its last event.
     this->RefreshChannels();
     FollowChannels();
@@ -260,10 +269,22 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   /// Finds the records' channels in the present list. True when an engine cannot go on.
   bool FollowChannels() {
+    for (int i = 0; i < std::ssize(records_); ++i) {
+      if (records_[i].live && !this->channels().IsRecord()) TurnToLiveChannel(i);
+    }
     this->multi_reader().ResolveChannels();
     bool disturbed = false;
     for (int i = 0; i < std::ssize(records_); ++i) disturbed |= LookAtChannel(i);
     return disturbed;
+  }
+
+  void TurnToLiveChannel(int index) {
+    Record& record = records_[index];
+    record.channel = *std::exchange(record.live, std::nullopt);
+    record.index = -1;
+    this->multi_reader().SelectRecord(index);
+    this->multi_reader().AwaitChannel(record.channel.Ref());
+    this->multi_reader().SelectRecord(current_);
   }
 
   /// Brings a record up to date with the reader and the server. True when its engine cannot go on.

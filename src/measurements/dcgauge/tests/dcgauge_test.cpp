@@ -4,11 +4,13 @@
 #include "measurements/dcgauge/main_dialog.h"
 #include "measurements/dcgauge/texts.h"
 #include "platform/waiting.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/client/live_publisher.h"
 #include "support/devices/devices.h"
 #include "support/input.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
@@ -200,6 +202,26 @@ TEST_F(Dcgauge, StartsOnItsChannelThoughTheListHadShiftedJustBeforeItsEnd) {
   meter.emplace();
   EXPECT_TRUE(WaitForReading(Control(*meter, "value"), 7, 0));
   EXPECT_EQ(meter->settings().averaging, Averaging::kFast) << "which the other one is too slow for";
+}
+
+TEST_F(Dcgauge, IsBackOnItsChannelAfterARecordWhoseChannelWasChosen) {
+  std::optional<RunningDialog<MainDialog>> meter(std::in_place);
+  const auto choose = [&](int channel) { Choose(Control<QComboBox>(*meter, "channel"), channel); };
+  choose(1);
+  EXPECT_TRUE(WaitForReading(Control(*meter, "value"), -2.5, 1e-3));
+  const LaggingRecord record(*client_, "Tone1");
+  server::ServerInfoS& server = client_->PointAllInfo();
+  for (const bool closes_meanwhile : {false, true}) {
+    server.ReaderMode = server::PlaybackMode::kEnter;
+    ASSERT_TRUE(WaitFor([&] { return meter->channels()[0].name == "Tone1"; }));
+    choose(0);
+    EXPECT_TRUE(meter->windowTitle().endsWith(" - Tone1")) << qPrintable(meter->windowTitle());
+    if (closes_meanwhile) meter.reset();
+    server.ReaderMode = server::PlaybackMode::kLeave;
+    ASSERT_TRUE(WaitFor([&] { return client_->IsFileGPS() == 0; }));
+    if (closes_meanwhile) meter.emplace();
+    EXPECT_TRUE(WaitForReading(Control(*meter, "value"), -2.5, 1e-3));
+  }
 }
 
 TEST_F(Dcgauge, TurnsToTheChannelThatABlockNamesWhereverItStands) {
