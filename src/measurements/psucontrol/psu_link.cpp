@@ -13,6 +13,8 @@ namespace {
 constexpr std::chrono::milliseconds kAnswerTimeout{3100};
 /// For an answer that may well have come already.
 constexpr std::chrono::milliseconds kUsualAnswerTime{500};
+/// A slow supply answers commands that were given up before it tells its model.
+constexpr int kMostEarlierAnswers = 3;
 /// So long a silence ends an answer that has begun.
 constexpr std::chrono::milliseconds kLongestPause{100};
 /// A line "OK" is mostly the end, so after it only a few characters' time is waited for more.
@@ -43,13 +45,17 @@ std::optional<QString> PsuLink::CheckModel() {
   static const QRegularExpression kModel(R"(LPS[-\w]*)");
   in_step_ = false;
   QByteArray answers;
-  const QDeadlineTimer deadline(kAnswerTimeout);
+  QDeadlineTimer deadline(kAnswerTimeout);
   std::chrono::milliseconds patience = kAnswerTimeout;
-  for (bool goes_on = Send("MODEL"); goes_on && !in_step_ && !deadline.hasExpired(); patience = kUsualAnswerTime) {
+  int earlier_answers = 0;
+  for (bool goes_on = Send("MODEL"); goes_on && !in_step_ && !deadline.hasExpired();) {
     const QByteArray answer = ReadAnswer(patience);
     goes_on = !answer.isEmpty();
     answers += answer;
     in_step_ = answers.contains("LPS") && answers.contains("OK");
+    const bool is_busy = answer.contains("OK") && earlier_answers++ < kMostEarlierAnswers;
+    patience = is_busy ? kAnswerTimeout : kUsualAnswerTime;
+    if (is_busy) deadline.setRemainingTime(kAnswerTimeout);
   }
   if (!in_step_) return std::nullopt;
   if (on_answer_) on_answer_();

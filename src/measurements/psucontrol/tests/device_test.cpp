@@ -184,6 +184,22 @@ TEST(Link, ReadsAnAnswerThatGoesOnAfterItsOk) {
   EXPECT_EQ(PsuLink(*line).CheckModel(), "LPS-3");
 }
 
+TEST(Link, WaitsForTheModelBehindASlowSupplysEarlierAnswers) {
+  constexpr std::chrono::milliseconds kTimeForEach{700};
+  const test::SerialPeer supply(
+      "COM1", [kTimeForEach, commands = QByteArray(), busy = QDeadlineTimer()](const QByteArray& received) mutable {
+        if (commands.isEmpty()) busy.setRemainingTime(kTimeForEach);
+        commands += received;
+        if (!busy.hasExpired() || !commands.contains("\r\n")) return QByteArray();
+        busy.setRemainingTime(kTimeForEach);
+        const bool asks_model = commands.startsWith("MODEL");
+        commands.remove(0, commands.indexOf("\r\n") + 2);
+        return QByteArray(asks_model ? "LPS-2" : "") + "\r\nOK\r\n";
+      });
+  const auto line = OpenLine();
+  EXPECT_TRUE(PsuLink(*line).SetOutputs(false)) << "\"off\" is sent before the question";
+}
+
 /// A worker on a supply that is on, with all it has reported since.
 class Line : public testing::Test {
  protected:
