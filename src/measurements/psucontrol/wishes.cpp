@@ -68,6 +68,7 @@ bool Wishes::NoteSignOfLife() {
 
 void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
   limits_in_doubt_ |= !acknowledged;
+  is_disturbed_ |= !acknowledged;
   Entry& entry = entries_[sent.setting];
   if (entry.value != sent.value) return;  // Another has taken its place meanwhile.
   ++entry.attempts;
@@ -83,11 +84,11 @@ void Wishes::NotePoll(bool good, bool outputs_on) {
     entry.progress = is_missed && Lasts(setting, entry.value) ? Progress::kOwed : Progress::kDone;
   }
   limits_in_doubt_ |= !good;
-  const bool was_bad = std::exchange(is_poll_bad_, !good);
+  const bool was_disturbed = std::exchange(is_disturbed_, !good);
   if (!good) return;
   const bool came_on = std::exchange(were_off_, !outputs_on) && outputs_on;
   const auto outputs = entries_.find(Setting::kOutputs);
-  if (was_bad && came_on && outputs != entries_.end() && outputs->second.value == 0) {
+  if (was_disturbed && came_on && outputs != entries_.end() && outputs->second.value == 0) {
     outputs->second.progress = Progress::kOwed;
   }
 }

@@ -79,8 +79,8 @@ class Wishes {
   /// A supply that has left anything unanswered may have had its power cut. So the limits are repeated before it is
   /// switched on.
   bool limits_in_doubt_ = false;
-  bool were_off_ = false;  ///< At the last good poll.
-  bool is_poll_bad_ = false;
+  bool were_off_ = false;      ///< At the last good poll.
+  bool is_disturbed_ = false;  ///< It has left something unanswered since the last good poll began.
 };
 
 }  // namespace qelora::psucontrol

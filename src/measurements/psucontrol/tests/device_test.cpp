@@ -127,6 +127,11 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   wishes.NotePoll(true, true);
   EXPECT_EQ(Round(wishes), "8-") << "a damaged query has switched on";
   wishes.NotePoll(true, false);
+  wishes.Add({Setting::kBeep, 1});
+  EXPECT_EQ(Round(wishes, ""), "555");
+  wishes.NotePoll(true, true);
+  EXPECT_EQ(Round(wishes), "8-5") << "it came back so from a power cut, of which one command alone told";
+  wishes.NotePoll(true, false);
 
   for (const int code : {2, 8}) wishes.Add({Setting{code}, 1});
   for (int round = 0; round < 4; ++round) {
