@@ -41,7 +41,11 @@ void Wishes::Add(Wish wish) {
 std::optional<Wish> Wishes::Next() {
   Lapse();
   const std::optional<bool> outputs = OwedOutputs();
-  if (outputs == false && entries_[Setting::kOutputs].IsDue()) return Wish{Setting::kOutputs, 0};
+  if (outputs == false) {
+    if (entries_[Setting::kOutputs].IsDue()) return Wish{Setting::kOutputs, 0};
+    // It may hear again long before it is heard.
+    if (clock_.Now() - last_heard_ > kLongestSilence) return std::nullopt;
+  }
   bool owes_limit = false;
   for (const Setting setting : kSendingOrder) {
     const auto entry = entries_.find(setting);

@@ -86,11 +86,12 @@ TEST(Wishes, SwitchOffFirstWhenTheSupplyAnswersAgain) {
   test::FakeClock clock;
   Wishes wishes(clock);
   for (const int code : {0, 8}) wishes.Add({Setting{code}, 0});
-  EXPECT_EQ(Round(wishes, "", [&] { clock.Advance(std::chrono::seconds(3)); }), "8-8-8-000");
+  EXPECT_EQ(Round(wishes, "", [&] { clock.Advance(std::chrono::seconds(3)); }), "8-8-8-")
+      << "it may hear again long before it is heard, and then is to get that first";
   EXPECT_TRUE(wishes.NoteSignOfLife());
   clock.Advance(std::chrono::seconds(6));
   EXPECT_FALSE(wishes.NoteSignOfLife()) << "it may refuse that, and must be polled all the same";
-  EXPECT_EQ(Round(wishes), "8-");
+  EXPECT_EQ(Round(wishes), "8-0");
 }
 
 TEST(Wishes, RepeatTheLimitsWhenTheSupplyExceedsOne) {
@@ -114,7 +115,8 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   EXPECT_EQ(Round(wishes, ""), "555222");
   wishes.NotePoll(false, false);
   clock.Advance(seconds(6));
-  EXPECT_EQ(Round(wishes, "2"), "8-8-8-28-8-8-") << "it answers again";
+  wishes.NoteSignOfLife();
+  EXPECT_EQ(Round(wishes, "2"), "8-8-8-2");
   wishes.NotePoll(false, false);
   clock.Advance(std::chrono::hours(9));
   EXPECT_EQ(Round(wishes), "8-2") << "nobody knows what that acknowledgement was for";
