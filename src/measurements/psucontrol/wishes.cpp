@@ -31,11 +31,23 @@ bool Lasts(Setting setting, float value) {
 
 }  // namespace
 
-void Wishes::Add(Wish wish) {
+bool Wishes::Add(Wish wish) {
   Lapse();
-  // Somebody may have changed the limits at the supply itself. While "on" is owed, they are on their way already.
-  if (wish.setting == Setting::kOutputs && wish.value != 0 && OwedOutputs() != true) RepeatLimits();
-  entries_[wish.setting] = {wish.value, clock_.Now()};
+  const bool is_switch = wish.setting == Setting::kOutputs;
+  const bool is_on = wish.value != 0;
+  const bool is_known = Knows(wish.setting);
+  Entry& entry = entries_[wish.setting];
+  const bool is_repeated = is_known && entry.value == wish.value;
+  const bool is_under_way = is_repeated && entry.progress != Progress::kDone;
+  entry.value = wish.value;
+  entry.since = clock_.Now();
+  if (is_under_way && (!is_switch || is_on)) return false;
+  entry.progress = Progress::kOwed;
+  if (!is_switch) return false;
+  if (!is_repeated) entry.attempts = 0;
+  // Somebody may have changed the limits at the supply itself.
+  if (is_on) RepeatLimits();
+  return !is_under_way && (!is_repeated || were_off_ == is_on);
 }
 
 std::optional<Wish> Wishes::Next() {
@@ -50,7 +62,7 @@ std::optional<Wish> Wishes::Next() {
   for (const Setting setting : kSendingOrder) {
     const auto entry = entries_.find(setting);
     if (entry == entries_.end() || entry->second.progress != Progress::kOwed) continue;
-    owes_limit |= IsLimit(setting);
+    owes_limit |= IsLimit(setting) && !entry->second.OutrunsLine();
     if (!entry->second.IsDue() || (setting == Setting::kOutputs && owes_limit)) continue;
     if (setting == Setting::kOutputs && limits_in_doubt_) {
       RepeatLimits();
@@ -74,15 +86,16 @@ void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
   limits_in_doubt_ |= !acknowledged;
   is_disturbed_ |= !acknowledged;
   Entry& entry = entries_[sent.setting];
-  if (entry.value != sent.value) return;  // Another has taken its place meanwhile.
   ++entry.attempts;
-  if (acknowledged) entry.progress = Progress::kAcknowledged;
+  entry.successes += acknowledged;
+  // Another may have taken its place meanwhile.
+  if (acknowledged && entry.value == sent.value) entry.progress = Progress::kAcknowledged;
 }
 
 void Wishes::NotePoll(bool good, bool outputs_on) {
   is_off_renewed_ = false;
   for (auto& [setting, entry] : entries_) {
-    entry.attempts = 0;
+    entry.attempts = entry.successes = 0;
     if (entry.progress != Progress::kAcknowledged) continue;
     const bool is_missed = !good || (setting == Setting::kOutputs && outputs_on);
     entry.progress = is_missed && Lasts(setting, entry.value) ? Progress::kOwed : Progress::kDone;

@@ -32,8 +32,10 @@ class Wishes {
  public:
   explicit Wishes(const platform::Clock& clock = platform::ClockThroughSleep()) : clock_(clock) {}
 
-  /// It takes the place of an earlier one for the same setting.
-  void Add(Wish wish);
+  /// It takes the place of an earlier one for the same setting. True when the outputs are to be switched, which does
+  /// not wait for a poll. A host may repeat all its wishes, or change one, faster than the line can carry them: the
+  /// supply is polled all the same.
+  bool Add(Wish wish);
 
   /// The next to send, each three times at most between two polls. "Off" comes first, and "on" once no limit is owed.
   std::optional<Wish> Next();
@@ -65,8 +67,11 @@ class Wishes {
     platform::Clock::SteadyTime since;
     Progress progress = Progress::kOwed;
     int attempts = 0;  ///< Since the last poll.
+    int successes = 0;
 
     bool IsDue() const { return progress == Progress::kOwed && attempts < kMostAttempts; }
+    /// It changes faster than it can be sent.
+    bool OutrunsLine() const { return successes >= kMostAttempts; }
   };
 
   void Lapse();

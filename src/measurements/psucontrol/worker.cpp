@@ -20,8 +20,7 @@ Worker::Worker(Handlers handlers) : handlers_(std::move(handlers)), thread_(std:
 
 void Worker::Want(Wish wish) {
   const std::lock_guard lock(mutex_);
-  wishes_.Add(wish);
-  if (wish.setting == Setting::kOutputs) has_new_switch_ = true;
+  if (wishes_.Add(wish)) has_new_switch_ = true;
 }
 
 std::optional<PsuState> Worker::Finish() {

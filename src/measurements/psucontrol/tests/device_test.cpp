@@ -31,7 +31,8 @@ TEST(Status, IsDecodedBitByBit) {
 /// The codes of all that is sent between two polls; the supply acknowledges only those in `understood`.
 std::string Round(Wishes& wishes, std::string_view understood = "012345678", const std::function<void()>& on_way = {}) {
   std::string sent;
-  while (const std::optional<Wish> wish = wishes.Next()) {
+  constexpr std::size_t kFarTooMany = 100;
+  while (const std::optional<Wish> wish = sent.size() < kFarTooMany ? wishes.Next() : std::nullopt) {
     if (on_way) on_way();
     const char code = static_cast<char>('0' + static_cast<int>(wish->setting));
     const bool is_understood = understood.find(code) != std::string_view::npos;
@@ -92,6 +93,31 @@ TEST(Wishes, SwitchOffFirstWhenTheSupplyAnswersAgain) {
   clock.Advance(std::chrono::seconds(6));
   EXPECT_FALSE(wishes.NoteSignOfLife()) << "it may refuse that, and must be polled all the same";
   EXPECT_EQ(Round(wishes), "8-0");
+}
+
+TEST(Wishes, LetTheSupplyBePolledHoweverFastAHostSendsThem) {
+  const std::string all_once = "01238+";
+  Wishes wishes;
+  const auto repeat = [&] {
+    for (const int code : {0, 1, 2, 3, 8}) wishes.Add({Setting{code}, 1});
+  };
+  repeat();
+  EXPECT_EQ(Round(wishes, "01238", repeat), all_once);
+  EXPECT_FALSE(wishes.Add({Setting::kOutputs, 1})) << "it must not cut a poll short";
+  wishes.NotePoll(true, true);
+  EXPECT_FALSE(wishes.Add({Setting::kOutputs, 1}));
+  EXPECT_EQ(Round(wishes, "01238", repeat), all_once);
+
+  float volts = 1;
+  const auto ramp = [&] { wishes.Add({Setting::kVoltageLimit1, ++volts}); };
+  wishes.NotePoll(true, false);
+  EXPECT_TRUE(wishes.Add({Setting::kOutputs, 1})) << "it went off by itself";
+  EXPECT_EQ(Round(wishes, "01238", ramp), "0001238+");
+
+  const auto switch_off = [&] { wishes.Add({Setting::kOutputs, 0}); };
+  wishes.NotePoll(true, true);
+  EXPECT_TRUE(wishes.Add({Setting::kOutputs, 0}));
+  EXPECT_EQ(Round(wishes, "08", switch_off), "8-08-");
 }
 
 TEST(Wishes, RepeatTheLimitsWhenTheSupplyExceedsOne) {
@@ -259,8 +285,8 @@ TEST_F(Line, GetsTheLastWordThroughOnceItIsWholeAgain) {
     float wanted;
     int outputs;
   } cases[] = {{std::chrono::milliseconds(100), 0, 0},
-               {std::chrono::seconds(3), 1, 1},
-               {std::chrono::seconds(7), 1, 0}};  // The last "on" has lapsed when the supply hears again.
+               {std::chrono::seconds(7), 1, 0},  // This "on" has lapsed when the supply hears again.
+               {std::chrono::seconds(3), 1, 1}};
   for (const auto& [cut, wanted, outputs] : cases) {
     supply_.CutLine(3, cut);
     worker_->Want({Setting::kOutputs, wanted});
