@@ -29,12 +29,6 @@ constexpr std::uint32_t WM_SAVE_DEVICES = platform::WM_USER + 2;
 constexpr std::chrono::seconds kAutosaveDelay{1};
 constexpr char kPropertiesText[] = "Свойства";
 
-/// False also for what belongs to no converter module.
-bool IsModuleThere(const object& node) {
-  const converter::device* const module = node.channel ? node.channel->owner() : node.module.get();
-  return module && module->place();
-}
-
 /// A file that is there is never overwritten.
 void EnsureSensorDatabase() {
   QFile::copy(pathctl::InstalledProgram(QString("template/") + formats::kSensorsConfigName),
@@ -192,15 +186,16 @@ void CDevhubDlg::ShowProperties() {
   if (!node || is_editing_) return;
   StopIdentifyingModuleOf(*node);
   const std::vector<formats::DeviceConfig> confirmed = known_modules_;
-  const converter::UnsavedSettings unsaved = crawler_.unsaved();
   if (node->kind == Kind::kInput) RememberModuleOf(*node);  // For its description, if the module goes meanwhile.
   crawler_.set_enabled(false);
   is_editing_ = true;
   const bool is_confirmed = CPropertiesDlg(*node, this).exec() == QDialog::Accepted;
   is_editing_ = false;
-  if (!is_confirmed) known_modules_ = confirmed;
-  // Only a module that is there could be put back.
-  if (!is_confirmed && !IsModuleThere(*node)) crawler_.unsaved().ReturnTo(unsaved);
+  if (is_confirmed) {
+    crawler_.unsaved().Confirm();
+  } else {
+    known_modules_ = confirmed;
+  }
   if (std::exchange(save_is_waiting_, false)) SaveDevicesConfig();
   if (is_confirmed) {
     RememberModuleOf(*node);
@@ -217,6 +212,7 @@ void CDevhubDlg::ToggleEnabled() {
   if (node->kind == Kind::kInput) {
     StopIdentifyingModuleOf(*node);
     node->channel->set_enabled(!node->channel->enabled());
+    crawler_.unsaved().Confirm();
     RememberModuleOf(*node);
     change_is_pending_ = true;
   } else if (node->sensor) {
@@ -256,8 +252,10 @@ void CDevhubDlg::RememberModuleOf(const object& node) {
 }
 
 void CDevhubDlg::GiveBackUnsaved() {
-  if (!crawler_.unsaved().GiveBack(crawler_.control().PointAllInfo())) return;
-  change_is_pending_ = true;  // A save while the module was away may have known nothing of a page that was still open.
+  const server::ServerInfoS& info = crawler_.control().PointAllInfo();
+  crawler_.unsaved().GiveBack(info);
+  if (!crawler_.unsaved().IsSaveDue(info)) return;
+  change_is_pending_ = true;
   ScheduleAutosave();
 }
 
@@ -293,11 +291,9 @@ void CDevhubDlg::SaveDevicesConfig() {
 
 QString CDevhubDlg::TrySave() {
   const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
-  crawler_.unsaved().GiveBack(crawler_.control().PointAllInfo());  // A module may be back since the last look.
-  save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.edits(), known_modules_);
+  save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.edits(), crawler_.unsaved(), known_modules_);
   if (save_has_failed_) return SaveFailureText(path);
   known_modules_.clear();
-  crawler_.unsaved().ForgetPresent(crawler_.control().PointAllInfo());
   change_is_pending_ = crawler_.edits().HasUnsaved();  // Of a module that is away.
   return {};
 }

@@ -1,5 +1,6 @@
 #include "devices/devhub/converter/channel.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "qxadc/device_type.h"
@@ -11,6 +12,9 @@ namespace {
 /// From this gain up, an input that has a pre-amplifier steps that instead.
 constexpr double kGainWithPreamplifier = 8;
 constexpr double kHighestPreamplifierGain = 32;
+constexpr int kSecondSupplyMode = 2;
+
+using Block = qxadc::DeviceInfoBlock;
 
 }  // namespace
 
@@ -78,8 +82,10 @@ float channel::max_level() const {
 
 bool channel::set_enabled(bool enabled) {
   if (enabled == enabled_) return true;
-  const std::optional<int> module = Module();
-  if (!module || !device_->Edit([&] { control_->OnOffChannel(*module, physical_, enabled); })) return false;
+  const auto change = [=, this](Block& block) {
+    block.adc_channel_mask = WithInput(block.adc_channel_mask, physical_, enabled);
+  };
+  if (!device_ || !device_->Edit(change)) return false;
   enabled_ = enabled;
   return true;
 }
@@ -95,30 +101,34 @@ bool channel::can_step_gain() const {
 }
 
 void channel::step_gain(int step) {
-  if (Module()) device_->Edit([=, this] { StepGain(step); });
+  const auto present = device_ ? device_->read_settings() : std::nullopt;
+  if (!present) return;
+  int gain_code = present->gain_code[physical_];
+  int preamplifier_code = present->preamplifier_code[physical_];
+  const double preamplifier_gain = present->preamplifier_gain[physical_];
+  const bool has_preamplifier = present->gain[physical_] >= kGainWithPreamplifier && control_->PrusEna(Index()) == 1;
+  if (has_preamplifier && step > 0 && preamplifier_gain >= kHighestPreamplifierGain) return;
+  if (has_preamplifier && (step > 0 || preamplifier_gain > 1)) {
+    preamplifier_code += step;
+  } else {
+    const int gains = static_cast<int>(qxadc::TraitsOf(device_->type()).gains.size());
+    gain_code = std::clamp(gain_code + step, 0, gains - 1);
+  }
+  device_->Edit([=, this](Block& block) {
+    block.gain_code[physical_] = static_cast<std::uint16_t>(gain_code);
+    block.preamplifier_code[physical_] = static_cast<std::uint16_t>(preamplifier_code);
+  });
 }
 
-void channel::StepGain(int step) {
-  using namespace qxadc;
-  const OpenedModule module = device_->Open();
-  if (module.Get<double>(QxGetAmplifyADC, physical_) >= kGainWithPreamplifier && control_->PrusEna(Index()) == 1) {
-    const double gain = module.Get<double>(QxGetPreAmplifyADC, physical_).value_or(1);
-    if (step > 0 && gain >= kHighestPreamplifierGain) return;
-    if (step > 0 || gain > 1) {
-      module.Call(QxSetNextPreAmplifyADC, physical_, step);
-      return;
-    }
-  }
-  module.Call(QxSetNextAmplifyADC, physical_, step);
+bool channel::differential() const {
+  const auto block = device_ && device_->has_differential() ? device_->read_settings() : std::nullopt;
+  return block && HasInput(block->differential_mask, physical_);
 }
 
 bool channel::set_differential(bool on) {
-  return device_ && device_->Edit([=, this] { SwitchDifferential(on); });
-}
-
-int channel::SwitchDifferential(int mode) const {
-  const std::optional<int> module = Module();
-  return module && device_->has_differential() ? control_->SetSinDiffChannel(*module, physical_, mode) : 0;
+  return device_ && device_->has_differential() && device_->Edit([=, this](Block& block) {
+    block.differential_mask = WithInput(block.differential_mask, physical_, on);
+  });
 }
 
 int channel::icp() const {
@@ -127,9 +137,11 @@ int channel::icp() const {
 }
 
 bool channel::set_icp(int mode) {
-  const std::optional<int> module = Module();
-  return module && device_->has_icp() && !on_type12() &&
-         device_->Edit([&] { control_->SetICP(*module, physical_, mode); });
+  if (!device_ || !device_->has_icp() || on_type12() || mode < 0 || mode > kSecondSupplyMode) return false;
+  return device_->Edit([=, this](Block& block) {
+    block.icp_mask = WithInput(block.icp_mask, physical_, mode != 0);
+    block.icp_second_mode_mask = WithInput(block.icp_second_mode_mask, physical_, mode == kSecondSupplyMode);
+  });
 }
 
 void channel::paste(const clipboard& record) {
@@ -137,6 +149,14 @@ void channel::paste(const clipboard& record) {
   set_description(record.description);
   set_differential(record.differential);
   set_icp(record.icp);
+}
+
+void channel::Revert(const Description& description) {
+  if (device_) device_->CancelEdits();
+  if (const auto block = device_ ? device_->read_settings() : std::nullopt) {
+    enabled_ = HasInput(block->adc_channel_mask, physical_);
+  }
+  if (description != description_) set_description(description);
 }
 
 }  // namespace qelora::devhub::converter

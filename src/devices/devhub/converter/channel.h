@@ -76,7 +76,7 @@ class channel {
   /// Up or down.
   void step_gain(int step);
 
-  bool differential() const { return SwitchDifferential(-1) == 1; }
+  bool differential() const;
   bool set_differential(bool on);
   /// The mode of the sensor supply: 0 for none, 1 or 2.
   int icp() const;
@@ -84,6 +84,8 @@ class channel {
 
   clipboard copy() const { return {enabled_, description_, differential(), icp()}; }
   void paste(const clipboard& record);
+  /// Undoes what nobody has confirmed: the switches, and changes of that description.
+  void Revert(const Description& description);
 
  private:
   template <typename Value>
@@ -96,8 +98,6 @@ class channel {
   std::optional<int> Module() const { return control_ && device_ ? device_->place() : std::nullopt; }
   /// The place that the server's list gives it now.
   int Index() const;
-  void StepGain(int step);
-  int SwitchDifferential(int mode) const;
 
   dataport::CDataportCtrl* control_ = nullptr;
   std::shared_ptr<device> device_;

@@ -72,6 +72,7 @@ ChannelList ReadChannelList(dataport::CDataportCtrl& control) {
       // The control's getters do not tell where a switched-off input belongs.
       const server::ChanEntryS entry = dataport::ChannelView(control.PointAllInfo(), index).entry();
       if (entry.ModuleIndex < 0 || entry.ModuleIndex >= server::kMaxModules) continue;
+      if (entry.SubChannel < 0 || entry.SubChannel >= qxadc::kMaxAdcChannels) continue;
       FoundModule& module = modules[entry.ModuleIndex];
       if (module.inputs.empty()) {
         const Identity identity = IdentifyListed(control.PointAllInfo(), entry.ModuleIndex);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qxadc/device_type.h"
+#include "qxadc/rates.h"
 #include "qxadc/settings.h"
 
 namespace qelora::devhub::converter {
@@ -60,8 +61,21 @@ float device::Frequency(Side side) const {
   return side ? std::max(control_->GetFrequency(*side), 0.f) : 0;
 }
 
-void device::SetFrequency(Side side, float rate_hz) {
-  if (side && rate_hz > 0) Edit([=, this] { control_->SetFrequency(*side, rate_hz); });
+void device::set_adc_frequency(float rate_hz) {
+  auto wanted = read_settings();
+  if (!wanted || !(rate_hz > 0)) return;
+  qxadc::SetNearestAdcCodes(type(), rate_hz, *wanted);
+  Edit([&](qxadc::DeviceInfoBlock& block) {
+    block.adc_mode = wanted->adc_mode;
+    block.adc_rate_code = wanted->adc_rate_code;
+  });
+}
+
+void device::set_dac_frequency(float rate_hz) {
+  if (!DacSide() || !(rate_hz > 0)) return;
+  Edit([=](qxadc::DeviceInfoBlock& block) {
+    block.dac_rate_code = qxadc::NearestDacDivider(rate_hz, block.dac_clock_hz);
+  });
 }
 
 std::vector<float> device::Frequencies(Side side) const {
@@ -119,17 +133,16 @@ bool device::has_sync() const {
   return type == qxadc::kTypeKalda || type == qxadc::kTypeLirra || type == qxadc::kTypeQuenta;
 }
 
-bool device::Edit(const std::function<void()>& change) {
-  if (unsaved_) unsaved_->GiveBack(control_->PointAllInfo());  // Else the change would be to what it is about to lose.
-  const auto before = read_settings();
-  change();
-  const auto after = read_settings();
-  if (!before || !after) return false;
-  if (unsaved_) unsaved_->Add(type(), serial(), *before, *after);
-  return true;
+bool device::Edit(const std::function<void(qxadc::DeviceInfoBlock&)>& change) {
+  return control_ && unsaved_ && unsaved_->Edit(control_->PointAllInfo(), type(), serial(), change);
+}
+
+void device::CancelEdits() {
+  if (control_ && unsaved_) unsaved_->Cancel(control_->PointAllInfo());
 }
 
 std::optional<qxadc::DeviceInfoBlock> device::read_settings() const {
+  if (control_ && unsaved_) unsaved_->GiveBack(control_->PointAllInfo());
   auto block = Open().Get<qxadc::DeviceInfoBlock>(qxadc::QxGetData);
   if (block && blinker_) blinker_->PutBack(*block);
   return block;
@@ -181,21 +194,22 @@ device::Sync device::sync_state() const {
 }
 
 bool device::set_sync(Sync wanted) {
-  const auto block = read_settings();
-  if (!control_ || !has_sync() || !block) return false;
-  SyncClocks clocks = SyncClocksOf(identity_.type, block->adc_mode);
-  int external = wanted.master || wanted.slave;
-  int master = wanted.master;
-  Edit([&] {
-    for (const int side : Sides()) {
-      const bool is_adc = side >= 0;
-      control_->Triger(side, dataport::kExternalStart, &external, nullptr);
-      control_->Triger(side, dataport::kExternalClock, &external, nullptr);
-      control_->Triger(side, dataport::kExternalClockRate, nullptr, is_adc ? &clocks.adc_hz : &clocks.dac_hz);
-      if (is_adc) control_->Triger(side, dataport::kMasterSync, &master, nullptr);
-    }
+  const auto present = read_settings();
+  if (!control_ || !has_sync() || !present) return false;
+  const SyncClocks clocks = SyncClocksOf(identity_.type, present->adc_mode);
+  const bool is_external = wanted.master || wanted.slave;
+  const bool has_dac = DacSide().has_value();
+  const bool is_set = Edit([&](qxadc::DeviceInfoBlock& block) {
+    block.adc_external_start = is_external;
+    block.adc_external_clock = is_external;
+    block.adc_external_clock_hz = clocks.adc_hz;
+    block.master_sync = wanted.master;
+    if (!has_dac) return;
+    block.dac_external_start = is_external;
+    block.dac_external_clock = is_external;
+    block.dac_external_clock_hz = clocks.dac_hz;
   });
-  return sync_state() == wanted;  // `Triger` tells of no failure.
+  return is_set && sync_state() == wanted;
 }
 
 void device::blink() {
@@ -215,13 +229,10 @@ void device::stop_blink() {
 }
 
 device::clipboard device::copy() const {
-  return {adc_frequency(), dac_frequency(), digital_outputs(), digital_output_enables(), output_edits_, enable_edits_};
+  return {digital_outputs(), digital_output_enables(), output_edits_, enable_edits_};
 }
 
 void device::paste(const clipboard& record) {
-  // A rate need not be one that asking for it would give.
-  if (record.adc_frequency != adc_frequency()) set_adc_frequency(record.adc_frequency);
-  if (record.dac_frequency != dac_frequency()) set_dac_frequency(record.dac_frequency);
   const auto since = [](const LineEdits& before, const LineEdits& now) {
     return (now.lines & ~before.lines) | (now.flags ^ before.flags);
   };

@@ -35,8 +35,6 @@ class device {
   };
 
   struct clipboard {
-    float adc_frequency = 0;
-    float dac_frequency = 0;
     Lines outputs;
     Lines output_enables;
     LineEdits output_edits;
@@ -72,8 +70,8 @@ class device {
 
   float adc_frequency() const { return Frequency(place()); }
   float dac_frequency() const { return Frequency(DacSide()); }
-  void set_adc_frequency(float rate_hz) { SetFrequency(place(), rate_hz); }
-  void set_dac_frequency(float rate_hz) { SetFrequency(DacSide(), rate_hz); }
+  void set_adc_frequency(float rate_hz);
+  void set_dac_frequency(float rate_hz);
   /// The first 100 rates that it offers.
   std::vector<float> adc_frequencies() const { return Frequencies(place()); }
   std::vector<float> dac_frequencies() const { return Frequencies(DacSide()); }
@@ -94,9 +92,10 @@ class device {
   bool has_differential() const;
   bool has_sync() const;
 
-  /// Every change of the module's settings is made in such a call, which notes it as unsaved. False when the module has
-  /// gone meanwhile, and will be back without it.
-  bool Edit(const std::function<void()>& change);
+  /// Every change of the module's settings is made in such a call: see `UnsavedSettings::Edit`.
+  bool Edit(const std::function<void(qxadc::DeviceInfoBlock&)>& change);
+  /// Undoes those that nobody has confirmed.
+  void CancelEdits();
   /// While it blinks, with the inputs and supplies that it will get back.
   std::optional<qxadc::DeviceInfoBlock> read_settings() const;
   std::optional<Status> read_status() const;
@@ -114,8 +113,9 @@ class device {
   bool is_blinking() const { return blinker_ != nullptr; }
   static bool blinking() { return blinking_; }
 
+  /// Of the digital port.
   clipboard copy() const;
-  /// Of the digital port only the lines that were set here since the copy.
+  /// Only the lines that were set here since the copy.
   void paste(const clipboard& record);
 
  private:
@@ -128,7 +128,6 @@ class device {
   /// The ADC's, and the DAC's if there is one.
   std::vector<int> Sides() const;
   float Frequency(Side side) const;
-  void SetFrequency(Side side, float rate_hz);
   std::vector<float> Frequencies(Side side) const;
   Lines ReadLines(int (Control::*getter)(int)) const;
   void WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask,

@@ -67,6 +67,10 @@ constexpr bool HasInput(std::uint32_t mask, int input) {
   return input >= 0 && input < qxadc::kMaxAdcChannels && (mask >> input & 1) != 0;
 }
 
+constexpr std::uint32_t WithInput(std::uint32_t mask, int input, bool on) {
+  return on ? mask | 1u << input : mask & ~(1u << input);
+}
+
 /// The mode of an input's sensor supply: 0 for none, 1 or 2.
 inline int SupplyMode(const qxadc::DeviceInfoBlock& block, int input) {
   return HasInput(block.icp_mask, input) + HasInput(block.icp_second_mode_mask, input);

@@ -3,89 +3,147 @@
 #include <algorithm>
 #include <cstring>
 
-#include "formats/devices_config.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/stored_settings.h"
 
 namespace qelora::devhub::converter {
 namespace {
 
-/// The edit's value where it has changed the field.
-template <typename Field>
-void RepeatField(Field UnsavedSettings::Block::*field, const UnsavedSettings::Block& before,
-                 const UnsavedSettings::Block& after, UnsavedSettings::Block& block) {
-  if (before.*field != after.*field) block.*field = after.*field;
+using Block = UnsavedSettings::Block;
+
+std::vector<formats::DeviceConfig> ReadFile() {
+  return formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
+}
+
+void CopyGains(const Block& from, Block& to) {
+  std::memcpy(to.gain_code, from.gain_code, sizeof to.gain_code);
+  std::memcpy(to.preamplifier_code, from.preamplifier_code, sizeof to.preamplifier_code);
 }
 
 }  // namespace
 
-void UnsavedSettings::Add(int type, int serial, const Block& before, const Block& after) {
-  Edit whole{before, before};
-  const auto known = edits_.find({type, serial});
-  if (known != edits_.end()) {
-    Repeat({known->second.after, known->second.before}, whole.before);
-    Repeat(known->second, whole.after);
-  }
-  Repeat({before, after}, whole.after);
-  // What is back as it was, as after a page that was cancelled, is no edit.
-  if (std::memcmp(&whole.before, &whole.after, qxadc::kSettingsBytes) != 0) {
-    edits_.insert_or_assign({type, serial}, whole);
-  } else if (known != edits_.end()) {
-    edits_.erase(known);
-  }
+bool UnsavedSettings::Edit(const server::ServerInfoS& info, int type, int serial,
+                           const std::function<void(Block&)>& change) {
+  GiveBack(info);
+  const std::optional<Identity> present = FindModule(info, type, serial);
+  Block state;
+  const auto make_change = [&](Block& block) {
+    state = block;
+    change(block);
+  };
+  if (!present || !OpenedModule(*present).Call(qxadc::AdcEditInfo, make_change)) return false;
+  Module& module = modules_.try_emplace({type, serial}, Module{{state, state}, {state, state}}).first->second;
+  module.confirmed.Repeat(state);
+  Difference{module.open.to, module.open.from}.Repeat(state);
+  module.open.Rebase(state);
+  change(module.open.to);
+  return true;
 }
 
-bool UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
-  const std::vector<Identity> before = std::exchange(modules_, ModulesInUse(info));
-  if (edits_.empty() || modules_ == before) return false;
-  bool has_given = false;
-  const auto file = formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
-  for (const auto& [identity, edit] : edits_) {
+void UnsavedSettings::Confirm() {
+  if (modules_.empty()) return;
+  const auto file = ReadFile();
+  for (auto& [identity, module] : modules_) {
+    Block stored = module.confirmed.from;
+    const auto* const device = formats::FindDevice(file, identity.first, identity.second);
+    if (device) server::StoreSettings(*device, stored);
+    module.confirmed.Rebase(stored);
+    module.open.Repeat(module.confirmed.to);
+    module.open.from = module.open.to;
+  }
+  std::erase_if(modules_, [](const auto& module) { return module.second.confirmed.IsNone(); });
+}
+
+void UnsavedSettings::Cancel(const server::ServerInfoS& info) {
+  GiveBack(info);
+  for (auto& [identity, module] : modules_) {
+    Block kept = module.open.from;
+    CopyGains(module.open.to, kept);
+    const Difference undo{std::exchange(module.open.to, kept), kept};
+    const std::optional<Identity> present = FindModule(info, identity.first, identity.second);
+    if (present) OpenedModule(*present).Call(qxadc::AdcEditInfo, [&](Block& block) { undo.Repeat(block); });
+  }
+  Confirm();
+}
+
+void UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
+  if (server::InFileMode(info)) return;  // It gives out the settings when it is back.
+  const std::vector<Identity> before = std::exchange(listed_, ModulesInUse(info));
+  if (modules_.empty() || listed_ == before) return;
+  const auto file = ReadFile();
+  for (auto& [identity, module] : modules_) {
     const auto [type, serial] = identity;
     const std::optional<Identity> present = FindModule(info, type, serial);
     if (!present) continue;
-    const bool has_stayed = std::ranges::any_of(before, [&](const Identity& module) {
-      return module.type == type && module.serial == serial && module.instance == present->instance;
+    const bool has_stayed = std::ranges::any_of(before, [&](const Identity& known) {
+      return known.type == type && known.serial == serial && known.instance == present->instance;
     });
-    if (has_stayed && !formats::FindDevice(file, type, serial)) continue;
-    OpenedModule(*present).Call(qxadc::AdcEditInfo, [&edit](Block& block) { Repeat(edit, block); });
-    has_given = true;
+    const formats::DeviceConfig* const device = formats::FindDevice(file, type, serial);
+    if (has_stayed && !device) continue;
+    OpenedModule(*present).Call(qxadc::AdcEditInfo, [&](Block& block) {
+      Block stored = has_stayed ? module.confirmed.from : block;
+      if (device) server::StoreSettings(*device, stored);
+      module.confirmed.Rebase(stored);
+      module.open.Rebase(module.confirmed.to);
+      module.confirmed.Repeat(block);
+      module.open.Repeat(block);
+    });
   }
-  return has_given;
 }
 
-void UnsavedSettings::ForgetPresent(const server::ServerInfoS& info) {
-  std::erase_if(edits_, [&](const auto& module) {
+bool UnsavedSettings::IsSaveDue(const server::ServerInfoS& info) const {
+  return std::ranges::any_of(modules_, [&](const auto& module) {
     const auto [type, serial] = module.first;
-    return FindModule(info, type, serial).has_value();
+    return !module.second.confirmed.IsNone() && FindModule(info, type, serial);
   });
 }
 
-void UnsavedSettings::Repeat(const Edit& edit, Block& block) {
-  const auto& [before, after] = edit;
-  for (const auto mask :
-       {&Block::adc_channel_mask, &Block::icp_mask, &Block::icp_second_mode_mask, &Block::differential_mask}) {
-    const std::uint32_t changed = before.*mask ^ after.*mask;
-    block.*mask = (block.*mask & ~changed) | (after.*mask & changed);
-  }
+std::optional<Block> UnsavedSettings::Wanted(const formats::DeviceConfig& stored) const {
+  const auto module = modules_.find({stored.type, stored.serial});
+  if (module == modules_.end()) return std::nullopt;
+  Difference wanted = module->second.confirmed;
+  Block block = wanted.from;
+  server::StoreSettings(stored, block);
+  wanted.Rebase(block);
+  return wanted.IsNone() ? std::nullopt : std::optional(wanted.to);
+}
+
+bool UnsavedSettings::Difference::IsNone() const {
+  Block block = from;
+  Repeat(block);
+  return std::memcmp(&block, &from, sizeof block) == 0;
+}
+
+void UnsavedSettings::Difference::Rebase(const Block& state) {
+  Block changed = state;
+  Repeat(changed);
+  *this = {state, changed};
+}
+
+void UnsavedSettings::Difference::Repeat(Block& block) const {
+  const auto repeat_bits = [&](std::uint32_t changed, auto... masks) {
+    ((block.*masks = (block.*masks & ~changed) | (to.*masks & changed)), ...);
+  };
+  repeat_bits(from.adc_channel_mask ^ to.adc_channel_mask, &Block::adc_channel_mask);
+  repeat_bits(from.differential_mask ^ to.differential_mask, &Block::differential_mask);
+  // One supply has a bit in each.
+  repeat_bits((from.icp_mask ^ to.icp_mask) | (from.icp_second_mode_mask ^ to.icp_second_mode_mask), &Block::icp_mask,
+              &Block::icp_second_mode_mask);
   for (const auto codes : {&Block::gain_code, &Block::preamplifier_code}) {
     for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
-      if ((before.*codes)[input] != (after.*codes)[input]) (block.*codes)[input] = (after.*codes)[input];
+      if ((from.*codes)[input] != (to.*codes)[input]) (block.*codes)[input] = (to.*codes)[input];
     }
   }
   // A rate's code means something only in its mode.
-  if (before.adc_mode != after.adc_mode || before.adc_rate_code != after.adc_rate_code) {
-    block.adc_mode = after.adc_mode;
-    block.adc_rate_code = after.adc_rate_code;
+  if (from.adc_mode != to.adc_mode || from.adc_rate_code != to.adc_rate_code) {
+    block.adc_mode = to.adc_mode;
+    block.adc_rate_code = to.adc_rate_code;
   }
-  RepeatField(&Block::dac_rate_code, before, after, block);
-  for (const auto word : {&Block::adc_external_start, &Block::adc_external_clock, &Block::dac_external_start,
-                          &Block::dac_external_clock}) {
-    RepeatField(word, before, after, block);
-  }
-  for (const auto clock : {&Block::adc_external_clock_hz, &Block::dac_external_clock_hz}) {
-    RepeatField(clock, before, after, block);
-  }
-  RepeatField(&Block::master_sync, before, after, block);
+  const auto repeat = [&](auto... fields) {
+    ((from.*fields != to.*fields ? void(block.*fields = to.*fields) : void()), ...);
+  };
+  repeat(&Block::dac_rate_code, &Block::adc_external_start, &Block::adc_external_clock, &Block::dac_external_start,
+         &Block::dac_external_clock, &Block::adc_external_clock_hz, &Block::dac_external_clock_hz, &Block::master_sync);
 }
 
 }  // namespace qelora::devhub::converter

@@ -1,38 +1,57 @@
 #pragma once
 
+#include <functional>
 #include <map>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "devices/devhub/converter/identity.h"
+#include "formats/devices_config.h"
 
 namespace qelora::devhub::converter {
 
-/// What the user has changed of modules' inputs, rates and clocks since devices.cfg was last saved. It acts at once,
-/// but whenever the server looks for modules or the file changes, it gives each what that says.
+/// How the user wants modules' inputs, rates and clocks to differ from devices.cfg. That acts at once, but whenever the
+/// server looks for modules or the file changes, it gives each module what that says. A difference ends when the file
+/// has it too, whoever stored it: what is stored after that counts.
 class UnsavedSettings {
  public:
   using Block = qxadc::DeviceInfoBlock;
 
-  void Add(int type, int serial, const Block& before, const Block& after);
-  /// After that it gives back the edits that this undid, and spares what others have switched. Returns whether there
-  /// were any.
-  bool GiveBack(const server::ServerInfoS& info);
-  /// Those of modules that are there are in the file now. One that is away may have been left with a page still open.
-  void ForgetPresent(const server::ServerInfoS& info);
-  /// For one that is cancelled while its module is away.
-  void ReturnTo(const UnsavedSettings& earlier) { edits_ = earlier.edits_; }
+  /// Makes a change that sets fields whatever they were: the server may just have undone what was set before. It lasts
+  /// until one of the next two. False when the module is away, and will be back without it.
+  bool Edit(const server::ServerInfoS& info, int type, int serial, const std::function<void(Block&)>& change);
+  void Confirm();
+  /// Undoes them, but for steps of the gain, which it confirms.
+  void Cancel(const server::ServerInfoS& info);
+
+  /// Once the server has given out what is stored, gives back what that undid, and spares what others have switched.
+  void GiveBack(const server::ServerInfoS& info);
+
+  /// Whether a module that is there has something to be saved.
+  bool IsSaveDue(const server::ServerInfoS& info) const;
+  /// What a module is to be like whose element of the file is `stored`. Empty when nothing differs from that.
+  std::optional<Block> Wanted(const formats::DeviceConfig& stored) const;
+  void MarkSaved(int type, int serial) { modules_.erase({type, serial}); }
 
  private:
-  struct Edit {
-    Block before;
-    Block after;
+  struct Difference {
+    Block from;
+    Block to;
+
+    bool IsNone() const;
+    void Repeat(Block& block) const;
+    /// Makes it the same difference from another state, less what that has already.
+    void Rebase(const Block& state);
   };
 
-  static void Repeat(const Edit& edit, Block& block);
+  struct Module {
+    Difference confirmed;  ///< From what the file gives it.
+    Difference open;       ///< From what it would be without the page that is open.
+  };
 
-  std::map<std::pair<int, int>, Edit> edits_;  ///< By type and serial number.
-  std::vector<Identity> modules_;              ///< The server's at the last call of `GiveBack`.
+  std::map<std::pair<int, int>, Module> modules_;  ///< By type and serial number.
+  std::vector<Identity> listed_;                   ///< The server's at the last call of `GiveBack`.
 };
 
 }  // namespace qelora::devhub::converter

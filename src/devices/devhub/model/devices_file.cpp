@@ -1,5 +1,8 @@
 #include "devices/devhub/model/devices_file.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "devices/devhub/converter/channel.h"
 #include "devices/devhub/converter/device.h"
 
@@ -44,6 +47,18 @@ formats::DeviceSettings SettingsIn(const qxadc::DeviceInfoBlock& block) {
           .MasterSync = block.master_sync};
 }
 
+void StoreSwitches(const qxadc::DeviceInfoBlock& block, formats::ChannelConfig& channel) {
+  channel.enabled = converter::HasInput(block.adc_channel_mask, channel.id);
+  const std::int32_t before = channel.Preamplifier;
+  if (converter::SupplyMode(block, channel.id) == 1) {
+    channel.Preamplifier = kSuppliedInput;
+  } else if (before != kPreamplifiedInput) {
+    channel.Preamplifier = 0;
+  }
+  if (channel.Preamplifier != before)
+    channel.has_edits = true;  // Else the supply of an input that is off changes mode.
+}
+
 void Store(const Description& description, formats::ChannelConfig& channel) {
   channel.name = description.name;
   channel.units = description.units;
@@ -72,37 +87,43 @@ std::optional<formats::DeviceConfig> describe_module(const object& node, std::sp
     formats::ChannelConfig& saved = device.channels.emplace_back(before ? *before : formats::ChannelConfig());
     saved.id = input.physical();
     Store(input.description(), saved);
-    // The tree learns of a switch only with the next crawl.
-    saved.enabled = converter::HasInput(block->adc_channel_mask, saved.id);
     saved.has_edits = input.has_edits();
-    if (converter::SupplyMode(*block, saved.id) == 1) {
-      saved.Preamplifier = kSuppliedInput;
-    } else if (saved.Preamplifier != kPreamplifiedInput) {
-      saved.Preamplifier = 0;
-    }
+    // The tree learns of a switch only with the next crawl.
+    StoreSwitches(*block, saved);
   }
   return device;
 }
 
 namespace {
 
-/// A module that is away, with its input as the user has described it. Empty when the list does not have it.
-std::optional<formats::DeviceConfig> DescribeAbsent(const PendingEdits::Input& input, const Description& description,
-                                                    std::span<const formats::DeviceConfig> list) {
-  const formats::DeviceConfig* const stored = formats::FindDevice(list, input.type, input.serial);
-  const formats::ChannelConfig* const channel = stored ? stored->FindChannel(input.physical) : nullptr;
-  if (!channel) return std::nullopt;
-  formats::DeviceConfig device = *stored;
-  device.channels = {*channel};
-  Store(description, device.channels.front());
-  device.channels.front().has_edits = true;
+/// Finds what is of the same module.
+auto IsOf(const auto& module) {
+  return [type = module.type, serial = module.serial](const auto& other) {
+    return other.type == type && other.serial == serial;
+  };
+}
+
+/// A module that is away: what the file says of it now, but for what the user has changed. `known` may be null.
+formats::DeviceConfig DescribeAbsent(const formats::DeviceConfig& stored, const formats::DeviceConfig* known,
+                                     const std::optional<qxadc::DeviceInfoBlock>& wanted) {
+  formats::DeviceConfig device = stored;
+  for (const formats::ChannelConfig& channel : known ? known->channels : std::vector<formats::ChannelConfig>()) {
+    if (!stored.FindChannel(channel.id)) device.channels.push_back(channel);
+  }
+  if (wanted) {
+    device.settings = SettingsIn(*wanted);
+    for (formats::ChannelConfig& channel : device.channels) StoreSwitches(*wanted, channel);
+  }
+  const formats::DeviceSettings& lines = (known ? *known : stored).settings;
+  device.settings.DigitalOutput = lines.DigitalOutput;
+  device.settings.DigitalOutEnable = lines.DigitalOutEnable;
   return device;
 }
 
 }  // namespace
 
 bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& edits,
-                       std::span<const formats::DeviceConfig> known) {
+                       converter::UnsavedSettings& unsaved, std::span<const formats::DeviceConfig> known) {
   const std::vector<formats::DeviceConfig> file = formats::ReadDevicesConfig(path);
   std::vector<formats::DeviceConfig> devices;
   std::map<PendingEdits::Input, Description> absent = edits.Unsaved();
@@ -116,19 +137,32 @@ bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& 
       absent.erase(saved.back());
     }
   }
+  const std::size_t present = devices.size();
+  for (const formats::DeviceConfig& stored : file) {
+    if (std::ranges::any_of(devices, IsOf(stored))) continue;
+    const formats::DeviceConfig* const module = formats::FindDevice(known, stored.type, stored.serial);
+    const auto wanted = unsaved.Wanted(stored);
+    if (module || wanted || std::ranges::any_of(absent | std::views::keys, IsOf(stored))) {
+      devices.push_back(DescribeAbsent(stored, module, wanted));
+    }
+  }
   for (const formats::DeviceConfig& module : known) {
-    if (!formats::FindDevice(devices, module.type, module.serial)) devices.push_back(module);
+    if (std::ranges::none_of(devices, IsOf(module))) devices.push_back(module);
   }
   for (const auto& [input, description] : absent) {
-    auto device = DescribeAbsent(input, description, known);
-    if (!device) device = DescribeAbsent(input, description, file);
-    if (device) {
-      devices.push_back(std::move(*device));
-      saved.push_back(input);
-    }
+    const auto device = std::ranges::find_if(devices, IsOf(input));
+    if (device == devices.end()) continue;
+    const auto channel = std::ranges::find(device->channels, input.physical, &formats::ChannelConfig::id);
+    if (channel == device->channels.end()) continue;
+    Store(description, *channel);
+    channel->has_edits = true;
+    saved.push_back(input);
   }
   if (!formats::MergeIntoDevicesConfig(path, devices)) return false;
   edits.MarkSaved(saved);
+  for (const formats::DeviceConfig& device : std::span(devices).first(present)) {
+    unsaved.MarkSaved(device.type, device.serial);
+  }
   return true;
 }
 

@@ -53,7 +53,7 @@ bool IsChannelOnClipboard() {
 CChannelTab::CChannelTab(channel& input)
     : CTab("Измерительный канал"),
       channel_(input),
-      memento_(input),
+      description_(input.description()),
       name_(NewEditableList("name")),
       unit_(NewEditableList("unit")),
       on_(frame::Named(new QCheckBox("Включено"), "on")),

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "devices/devhub/converter/channel.h"
-#include "devices/devhub/model/memento.h"
 #include "devices/devhub/pages/tab.h"
 #include "formats/sensors_config.h"
 
@@ -29,7 +28,7 @@ class CChannelTab : public CTab {
   void CopyChannelToClipboard();
   void PasteChannelFromClipboard();
 
-  void Revert() override { memento_.restore(); }
+  void Revert() override { channel_.Revert(description_); }
 
  private:
   using Setter = void (converter::channel::*)(float);
@@ -51,7 +50,7 @@ class CChannelTab : public CTab {
   void ShowLevel();
 
   converter::channel& channel_;
-  const memento<converter::channel> memento_;
+  const converter::Description description_;
   std::vector<formats::SensorRecord> sensors_;
   QComboBox* const name_;
   QComboBox* const unit_;

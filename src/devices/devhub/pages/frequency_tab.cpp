@@ -36,7 +36,7 @@ QGroupBox* RateGroup(const QString& title, const QString& name, const std::vecto
 
 }  // namespace
 
-CFrequencyTab::CFrequencyTab(converter::device& module) : CTab("Частота дискретизации"), memento_(module) {
+CFrequencyTab::CFrequencyTab(converter::device& module) : CTab("Частота дискретизации"), module_(module) {
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(RateGroup(
       "АЦП", "adc rate", module.adc_frequencies(), [&module] { return module.adc_frequency(); },

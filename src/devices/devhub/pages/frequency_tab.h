@@ -1,7 +1,6 @@
 #pragma once
 
 #include "devices/devhub/converter/device.h"
-#include "devices/devhub/model/memento.h"
 #include "devices/devhub/pages/tab.h"
 
 namespace qelora::devhub {
@@ -11,10 +10,10 @@ class CFrequencyTab : public CTab {
  public:
   explicit CFrequencyTab(converter::device& module);
 
-  void Revert() override { memento_.restore(); }
+  void Revert() override { module_.CancelEdits(); }
 
  private:
-  const memento<converter::device> memento_;
+  converter::device& module_;
 };
 
 }  // namespace qelora::devhub

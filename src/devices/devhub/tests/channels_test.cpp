@@ -417,11 +417,6 @@ TEST(Saving, WhatIsSwitchedOutlastsAnotherProgramsChangeOfTheFile) {
   device.settings.KodAmplify = {1, 0};
   test::SaveDevicesConfig(device);
   EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).gain_code[0] == 1 && BlockOf(15).icp_mask == 0b10; }));
-
-  hub.Edit("Sig_1_1", "cancel", [](QWidget& dialog) { Click(Control(dialog, "icp")); });
-  device.settings.HCPChannel = 0b01;
-  test::SaveDevicesConfig(device);
-  EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).icp_mask == 0b11; })) << "what was cancelled is no edit";
 }
 
 TEST(Saving, ASwitchThatMissesItsModuleIsNotShownAsSet) {
@@ -456,6 +451,128 @@ TEST(Saving, ASwitchOutlastsALostLinkThatIsBackAtOnce) {
   rig.Rewrite(module("ready"));
   ASSERT_TRUE(test::WaitFor([&] { return client.PointAllInfo().Module[0].look != looks; }));
   EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).icp_mask == 1; }));
+}
+
+/// Two inputs whose sensor supplies the user switches, and another program stores. Nothing is saved by itself.
+class SupplySwitch : public testing::Test {
+ protected:
+  SupplySwitch() {
+    device_.channels = {{.id = 0, .name = "X", .units = "g"}, {.id = 1, .name = "Y", .units = "g"}};
+    test::SaveDevicesConfig(device_);
+    platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+    hub_.emplace();
+    client_.WaitForChannel("Y");
+  }
+
+  /// Clicks on input 2's page.
+  void Edit(
+      const char* button, const QStringList& boxes, const std::function<void()>& then = [] {}) {
+    hub_->Edit("Y", nullptr, [&](QWidget& dialog) {
+      for (const QString& box : boxes) Click(Control(dialog, box));
+      then();
+      Click(Control(dialog, button));
+    });
+  }
+
+  /// Until the server has given out the stored settings after that, and the device manager what is unsaved.
+  void AwaitLook(const std::function<void()>& act) {
+    const auto& info = client_.PointAllInfo();
+    const int look = info.Module[0].look;
+    act();
+    ASSERT_TRUE(test::WaitFor([&] { return info.adc_module_count.Load() == 1 && info.Module[0].look != look; }));
+    test::RunEventsFor(std::chrono::milliseconds(300));
+  }
+
+  void Store(std::uint32_t supplies) {
+    device_.settings.HCPChannel = supplies;
+    AwaitLook([this] { test::SaveDevicesConfig(device_); });
+  }
+
+  void Unplug() {
+    rig_.UnplugAll();
+    ASSERT_TRUE(test::WaitFor([this] { return client_.PointAllInfo().adc_module_count.Load() == 0; }));
+  }
+
+  void Replug(const std::function<void()>& meanwhile = [] {}) {
+    AwaitLook([&] {
+      Unplug();
+      meanwhile();
+      rig_.Rewrite(module_);
+    });
+  }
+
+  static std::uint32_t Supplies() { return BlockOf(15).icp_mask; }
+
+  const test::RigModule module_{.inputs = {Dc(0), Dc(0)}};
+  const test::Rig rig_{module_};
+  formats::DeviceConfig device_ = test::DeviceAsItIs(2);
+  test::Client client_;
+  std::optional<Hub> hub_;
+};
+
+TEST_F(SupplySwitch, IsAsItWasLastConfirmedOrStored) {
+  Edit("ok", {"icp"});
+  Replug([this] { hub_->Give("save"); });
+  EXPECT_EQ(Supplies(), 0b10);
+  Edit("ok", {"icp"});
+  Replug();
+  EXPECT_EQ(Supplies(), 0) << "it was stored as on while the module was away, and then switched off";
+  hub_->Give("save");
+
+  Edit("cancel", {"icp"});
+  Edit("ok", {"icp", "icp"});
+  Store(0b10);
+  EXPECT_EQ(Supplies(), 0b10) << "what was undone is no edit";
+  Edit("ok", {"icp"}, [this] { Store(0b11); });
+  EXPECT_EQ(Supplies(), 0b01);
+  Replug();
+  EXPECT_EQ(Supplies(), 0b01);
+}
+
+TEST_F(SupplySwitch, IsOffWhereTheServerHasUndoneItJustBefore) {
+  hub_->Edit("Y", "ok", [](QWidget& dialog) {
+    Click(Control(dialog, "icp"));
+    qxadc::QxSetHCPADC(15, 0, 1, 0);  // The server tells of it a moment later.
+    Click(Control(dialog, "icp"));
+  });
+  Store(0b01);
+  EXPECT_EQ(Supplies(), 0b01);
+}
+
+TEST_F(SupplySwitch, IsSparedByCancelWhereAnotherProgramHasStoredIt) {
+  Edit("cancel", {}, [this] { Store(0b10); });
+  EXPECT_EQ(Supplies(), 0b10);
+  Store(0);
+  Edit("cancel", {"icp"}, [this] { Store(0b10); });
+  EXPECT_EQ(Supplies(), 0b10);
+}
+
+TEST_F(SupplySwitch, IsSavedBesideWhatAnotherProgramHasStoredWhileTheModuleIsAway) {
+  Edit("ok", {"icp"});
+  Replug([this] {
+    device_.settings.HCPChannel = 0b01;
+    test::SaveDevicesConfig(device_);
+    hub_->Give("save");
+    EXPECT_EQ(InDevicesFile("//HCPChannel"), "3");
+  });
+  EXPECT_EQ(Supplies(), 0b11);
+}
+
+TEST_F(SupplySwitch, KeepsItsModeWhileItsInputIsOff) {
+  Edit("ok", {"icp", "on"});
+  hub_->Give("save");
+  Replug();
+  EXPECT_EQ(Supplies(), 0b10);
+  EXPECT_EQ(+BlockOf(15).icp_second_mode_mask, 0u);
+}
+
+TEST_F(SupplySwitch, IsUndoneByCancelWhileTheModuleIsAwayAndAGainStepIsNot) {
+  AwaitLook([this] {
+    Edit("cancel", {"icp", "gain up"}, [this] { Unplug(); });
+    rig_.Rewrite(module_);
+  });
+  EXPECT_EQ(Supplies(), 0);
+  EXPECT_EQ(+BlockOf(15).gain_code[1], 1);
 }
 
 }  // namespace

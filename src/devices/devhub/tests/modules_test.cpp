@@ -330,7 +330,8 @@ TEST(AModuleThatCannotBeAsked, KeepsItsStoredSettingsAndGetsNothingWritten) {
       "1", 15, 1, {.Channel = 5, .Rate = 20, .KodAmplify = {1}, .PRUS = {2}, .Atten = {3}}, {}};
   ASSERT_TRUE(formats::MergeIntoDevicesConfig(DevicesPath(), std::span(&stored, 1)));
   converter::PendingEdits edits;
-  ASSERT_TRUE(write_devices_cfg(DevicesPath(), nodes, edits));
+  converter::UnsavedSettings unsaved;
+  ASSERT_TRUE(write_devices_cfg(DevicesPath(), nodes, edits, unsaved));
   EXPECT_THAT(formats::ReadDevicesConfig(DevicesPath()), testing::ElementsAre(stored));
 
   // A control without a connection answers the port's getters with a negative code.
