@@ -392,6 +392,18 @@ TEST(ShockLaw, APulseWhosePeakIsLostHasStillBeenGivenAndTwoInARowInterruptTheTra
   }
 }
 
+TEST(ShockLaw, ARestartAfterTheShockWhileTheTableIsBroughtBackHasItGivenOnlyOnce) {
+  ShockRun run(TenG(10));
+  ASSERT_TRUE(run.UntilShocks(3));
+  ASSERT_TRUE(
+      run.Until([&] { return PeakOf(run.stand.InputBetween(0, run.stand.Now() - 0.02, run.stand.Now())) > 8; }));
+  run.For(0.1);
+  run.stand.RestartModules();
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(MainPulses(run).size(), 10);
+  EXPECT_EQ(run.results.table.size(), 9);
+}
+
 TEST(ShockLaw, NoSpecimenIsStruckOnAndOnWhileEveryAnswerHasAGap) {
   for (const Stage stage : {Stage::kPreliminary, Stage::kMain}) {
     ShockRun run(TenG());

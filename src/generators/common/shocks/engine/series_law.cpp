@@ -74,9 +74,15 @@ void SeriesLaw::OnInterruption() {
   // A restart of the modules leaves no whole record of a pulse that is due but not yet judged.
   const bool is_unheard = !pulses_.empty() && Seconds(pulses_.front().start) < output().Time().value_or(now_s_);
   if (is_unheard && std::exchange(had_gap_, true)) output().InterruptForGaps();
+  const auto has_struck = [&](const Pulse& pulse) {
+    const double length_s = plan_.strike_share * Seconds(pulse.length);
+    return !output().IsDisturbed(Seconds(pulse.start), Seconds(pulse.start) + length_s);
+  };
+  for (; !pulses_.empty() && has_struck(pulses_.front()); pulses_.pop_front()) {
+    if (pulses_.front().kind == Stage::kMain) ++judged_;
+  }
   // Once more, for what the cycle may have written since the trouble was noticed.
   SilenceAndDropPulses();
-  judged_ += static_cast<int>(std::ranges::count(pulses_, Stage::kMain, &Pulse::kind));
   pulses_.clear();
 }
 

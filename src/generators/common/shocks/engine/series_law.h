@@ -50,6 +50,8 @@ struct SeriesPlan {
   /// How far ahead a pulse is written, and how long after its start it can be judged.
   double lead_s;
   double record_s;
+  /// The specimen has had its shock after this share of a pulse.
+  double strike_share = 1;
   /// Main pulses that go unanswered for so long raise an alarm.
   std::optional<double> longest_silence_s = {};
   SeriesWording wording;
