@@ -1,5 +1,6 @@
 #include "formats/dtu_reader.h"
 
+#include <QBuffer>
 #include <QDateTime>
 #include <QStringDecoder>
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <span>
 #include <utility>
 
 #include "platform/numbers.h"
@@ -40,20 +42,81 @@ std::string_view TakeCellWord(std::string_view& text) {
   return {begin, end};
 }
 
-/// Leaves an encoding in which digits, tabs and line ends are single bytes. True when a mark or UTF-16 has shown which.
-bool MakeNarrow(QByteArray& bytes, TableVariant variant) {
-  constexpr qsizetype kSniffedBytes = 4096;
-  auto encoding = QStringConverter::encodingForData(bytes);
-  if (!encoding && variant == TableVariant::kDtn && bytes.left(kSniffedBytes).contains('\0')) {
-    encoding = QStringConverter::Utf16LE;
+/// The lines of a table, in an encoding in which digits, tabs and line ends are single bytes. Only a piece of the file
+/// is in memory.
+class TableLines {
+ public:
+  TableLines(QIODevice& file, TableVariant variant, const std::function<void(int)>& progress)
+      : file_(file), progress_(progress) {
+    constexpr std::size_t kSniffedBytes = 4096;
+    Load();
+    auto encoding = QStringConverter::encodingForData(Ahead());
+    const bool has_zeros = Ahead().substr(0, kSniffedBytes).find('\0') != std::string_view::npos;
+    if (!encoding && variant == TableVariant::kDtn && has_zeros) encoding = QStringConverter::Utf16LE;
+    is_utf8_ = encoding.has_value();
+    if (encoding == QStringConverter::Utf8) {
+      rest_ = rest_.subspan(3);
+    } else if (encoding) {
+      text_ = QString(QStringDecoder(*encoding).decode(text_.first(std::ssize(rest_)) + file_.readAll())).toUtf8();
+      rest_ = {text_.data(), static_cast<std::size_t>(text_.size())};
+    }
+    FindLineEnd();
   }
-  if (encoding == QStringConverter::Utf8) {
-    bytes.remove(0, 3);
-  } else if (encoding) {
-    bytes = QString(QStringDecoder(*encoding).decode(bytes)).toUtf8();
+
+  /// A mark or UTF-16 has shown it.
+  bool IsUtf8() const { return is_utf8_; }
+  bool AtEnd() const { return rest_.empty(); }
+  /// Valid until the next one.
+  std::string_view Line() const { return Ahead().substr(0, line_size_); }
+  /// What is in memory from this line on: enough for any header when it is the first.
+  std::string_view Ahead() const { return {rest_.data(), rest_.size()}; }
+
+  void Next() {
+    rest_ = rest_.subspan(std::min(line_size_ + 1, rest_.size()));
+    FindLineEnd();
   }
-  return encoding.has_value();
-}
+
+  /// From this line on.
+  void ReadCommasAsPoints() {
+    commas_are_points_ = true;
+    PutPoints(rest_);
+  }
+
+ private:
+  void FindLineEnd() {
+    do {
+      line_size_ = Ahead().find('\n');
+    } while (line_size_ == std::string_view::npos && Load());
+    line_size_ = std::min(line_size_, rest_.size());
+  }
+
+  /// Reads on behind what is left. False at the end.
+  bool Load() {
+    const qsizetype left = std::ssize(rest_);
+    std::ranges::copy(rest_, text_.data());
+    if (text_.size() < 2 * left) text_.resize(2 * left);
+    const qint64 more = std::max<qint64>(file_.read(text_.data() + left, text_.size() - left), 0);
+    rest_ = std::span(text_.data(), left + more);
+    if (commas_are_points_) PutPoints(rest_.subspan(left));
+    if (more > 0 && progress_) progress_(static_cast<int>(100 * file_.pos() / std::max(file_.size(), file_.pos())));
+    return more > 0;
+  }
+
+  static void PutPoints(std::span<char> text) {
+    if (std::string_view(text.data(), text.size()).find(',') == std::string_view::npos) return;
+    std::ranges::replace(text, ',', '.');
+  }
+
+  static constexpr qsizetype kPieceBytes = 1 << 18;
+
+  QIODevice& file_;
+  const std::function<void(int)>& progress_;
+  QByteArray text_{kPieceBytes, Qt::Uninitialized};
+  std::span<char> rest_;  ///< Of the text.
+  std::size_t line_size_ = 0;
+  bool is_utf8_ = false;
+  bool commas_are_points_ = false;
+};
 
 enum class TableLine { kText, kKeys, kNumbers, kDates };
 
@@ -360,24 +423,21 @@ class TableRowReader {
 
 }  // namespace
 
-DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<void(int)>& progress) {
-  const bool is_utf8 = MakeNarrow(bytes, variant);
-  const std::span<char> all(bytes.data(), bytes.size());
-  std::string_view rest(all.data(), all.size());
-
+DtuTable ReadTable(QIODevice& file, TableVariant variant, const std::function<void(int)>& progress) {
+  TableLines lines(file, variant, progress);
   DtuTable table;
-  const std::size_t rows_after = PlaceOfTableDate(rest);
+  const std::size_t rows_after = PlaceOfTableDate(lines.Ahead());
   TableLine kind = TableLine::kText;
-  for (int curve = 0; !rest.empty();) {
-    std::string_view after = rest;
-    const std::string_view line = TakeUntil(after, '\n');
+  std::size_t place = 0;
+  for (int curve = 0; !lines.AtEnd(); lines.Next()) {
+    const std::string_view line = lines.Line();
     kind = ClassifyLine(line);
     const bool is_row = kind == TableLine::kNumbers || kind == TableLine::kDates;
-    if (is_row && all.size() - rest.size() >= rows_after) break;
-    rest = after;
+    if (is_row && place >= rows_after) break;
+    place += line.size() + 1;
     // The octave analyser's child windows write unmarked .dtu files in windows-1251.
     const QByteArrayView raw(line.data(), std::ssize(line));
-    const bool as_utf8 = is_utf8 || (variant == TableVariant::kDtu && raw.isValidUtf8());
+    const bool as_utf8 = lines.IsUtf8() || (variant == TableVariant::kDtu && raw.isValidUtf8());
     const QString text = (as_utf8 ? QString::fromUtf8(raw) : platform::FromAnsi(raw)).remove('\r');
     if (kind == TableLine::kKeys) {
       if (table.graph.common_keys.isEmpty()) table.graph.lines_above_keys = table.info_lines.size();
@@ -387,17 +447,19 @@ DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<
     }
   }
 
-  if (rest.find(',') != std::string_view::npos) std::ranges::replace(all.last(rest.size()), ',', '.');
-  TableRowReader rows(table, kind == TableLine::kDates, variant, rest.size());
-  for (int percent = 1; !rest.empty(); ++percent) {
-    const std::size_t left_after = all.size() * (100 - percent) / 100;
-    while (rest.size() > left_after) rows.Read(TakeUntil(rest, '\n'));
-    if (progress) progress(percent);
-  }
+  lines.ReadCommasAsPoints();
+  TableRowReader rows(table, kind == TableLine::kDates, variant, file.size());
+  for (; !lines.AtEnd(); lines.Next()) rows.Read(lines.Line());
 
   NameColumns(table);
   MatchCurvesToColumns(table);
   return table;
+}
+
+DtuTable ParseTable(QByteArray bytes, TableVariant variant) {
+  QBuffer file(&bytes);
+  file.open(QIODevice::ReadOnly);
+  return ReadTable(file, variant);
 }
 
 std::size_t PlaceOfTableDate(std::string_view file) {

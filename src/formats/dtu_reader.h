@@ -3,6 +3,7 @@
 // Reads the result tables of all programs, .dtu and .dtn. See docs/formats/dtu.md.
 
 #include <QByteArray>
+#include <QIODevice>
 #include <QStringList>
 #include <cstdint>
 #include <functional>
@@ -63,7 +64,9 @@ struct DtuTable {
 enum class TableVariant { kDtu, kDtn };
 
 /// Refuses nothing: a file without rows is all information lines. `progress` is told the percentage now and then.
-DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<void(int)>& progress = {});
+/// Whether the file could be read to its end is for the caller to ask.
+DtuTable ReadTable(QIODevice& file, TableVariant variant, const std::function<void(int)>& progress = {});
+DtuTable ParseTable(QByteArray bytes, TableVariant variant);
 
 /// The place of the measurement's date, which follows the user's own texts: before it a channel "12" is no row. 0 when
 /// there is none, or only after rows of several cells.

@@ -133,6 +133,19 @@ TEST(DtuReader, TellsWhenTheRowsHoldMoreThanNumbers) {
   }
 }
 
+TEST(DtuReader, ALongTableIsReadPieceByPiece) {
+  constexpr int kRows = 200'000;
+  QByteArray text;
+  std::vector<float> expected;
+  for (int row = 0; row < kRows; ++row) {
+    text += QByteArray::number(row) + ",5\n";
+    expected.push_back(static_cast<float>(row) + 0.5f);
+  }
+  text += QByteArray(text.size(), ' ') + "7,5";
+  expected.push_back(7.5f);
+  EXPECT_EQ(ValuesOf(ParseDtu(text)), Columns{expected});
+}
+
 /// Each row below the first is short, and the last is as wide as they are many.
 TEST(DtuReader, EmptyCellsTakeMemoryInProportionToTheFile) {
   const QByteArray text = QByteArray("1\n").repeated(20'000) + QByteArray("\t1").repeated(20'000);

@@ -179,9 +179,12 @@ void AppendTableRow(std::string& text, const ResultData& data, DateStyle dates, 
 
 std::optional<ResultData> ReadResultTable(const QString& path, const Progress& progress) {
   // A row takes at least two bytes.
-  std::optional<QByteArray> bytes = platform::ReadWholeFile(path, qint64{2} * kMostRows);
-  if (!bytes) return std::nullopt;
-  formats::DtuTable table = formats::ParseTable(std::move(*bytes), KindOfTable(path), progress);
+  constexpr qint64 kMostBytes = qint64{2} * kMostRows;
+  QFile file(path);
+  const bool is_open = QFileInfo(path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
+  if (!is_open || file.size() > kMostBytes) return std::nullopt;
+  formats::DtuTable table = formats::ReadTable(file, KindOfTable(path), progress);
+  if (file.error() != QFile::NoError) return std::nullopt;
 
   ResultData data;
   if (!table.dates.empty()) {
