@@ -8,7 +8,6 @@ namespace {
 
 constexpr std::uint8_t kCrcPolynomial = 0x31;
 constexpr std::uint8_t kCrcInitial = 227;
-constexpr std::uint8_t kTimeCodeKind = 1;
 constexpr int kNibbleMask = 0xF;
 constexpr int kFlagMask = 3;
 

@@ -35,12 +35,22 @@ struct FoundTimeCode {
 /// CRC-8 with the polynomial 0x31, most significant bit first, without a final XOR.
 std::uint8_t TimeCodeCrc8(std::span<const std::uint8_t> bytes, std::uint8_t initial);
 
+/// The low nibble of a packet's first word.
+inline constexpr std::int32_t kTimeCodeKind = 1;
+
 /// The bit of a sample word that marks the first word of a packet.
 inline constexpr std::int32_t kTimeCodeStartBit = 0x40;
 
 /// Whether a packet starts at this sample word.
 constexpr bool IsTimeCodeStart(std::int32_t word) {
   return (word & kTimeCodeStartBit) != 0;
+}
+
+/// Whether the word has both the start bit and the kind of a packet's first one. That is a single comparison: on random
+/// bits, a branch for each would often be mispredicted.
+constexpr bool HasTimeCodeHead(std::int32_t word) {
+  constexpr std::int32_t kNibble = 0xF;
+  return (word & (kTimeCodeStartBit | kNibble)) == (kTimeCodeStartBit | kTimeCodeKind);
 }
 
 /// The first whole packet in `words` whose kind and checksum are right. The start bit is not required.

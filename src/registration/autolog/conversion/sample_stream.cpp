@@ -51,7 +51,7 @@ bool ConvertWideSamples(SampleSource<std::int32_t> source, std::span<const Chann
   const auto convert = [&](std::span<const std::int32_t> chunk, std::span<const std::int32_t> with_next,
                            std::int64_t first) {
     for (std::int64_t at = 0; at < std::min(std::ssize(chunk), std::ssize(with_next) - kPacketWords + 1); ++at) {
-      if (!formats::IsTimeCodeStart(chunk[at])) continue;
+      if (!formats::HasTimeCodeHead(chunk[at])) continue;
       // A damaged code must not take the time of the next one, so only this place is tried.
       const auto code = formats::DecodeTimeCodePacket(with_next.subspan(at, kPacketWords));
       if (!code) continue;
