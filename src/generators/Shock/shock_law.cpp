@@ -27,8 +27,6 @@ constexpr double kRestBeforeMainS = 4;
 
 /// Short, so that a correction acts on the next pulse but one, but longer than a delay that is no interruption.
 constexpr double kPulseLeadS = 1.25;
-/// The main pulse is in the middle of its window. The rest only brings the table back.
-constexpr double kStrikeShare = 0.6;
 /// In pulse lengths, without and with the pulses before and after. The shock comes into its band without slower
 /// motions, which would take most of the stroke.
 constexpr std::size_t kLongestCycle[] = {5, 8};
@@ -61,7 +59,8 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
           .period = std::llround(profile.PeriodSeconds() * rate_hz * shaker::kShockRateRatio),
           .lead_s = kPulseLeadS,
           .record_s = std::max(window_s, SpanOfMotion(profile).after_s + 1 / rate_hz),
-          .strike_share = kStrikeShare,
+          // The main pulse is in the middle. What follows only brings the table back.
+          .strike_share = 0.5 + profile.duration_ms / 2000 / profile.WindowSeconds(),
           .longest_silence_s = LongestSilence(profile),
           .wording = {.response_begins = "Начинается измерение АФЧХ",
                       .preliminary_begins = "Начинаются предварительные удары",
