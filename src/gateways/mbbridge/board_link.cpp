@@ -59,11 +59,11 @@ class SerialConversation {
     const formats::ModbusTransfer check{transfer.node, formats::ModbusFunction::kReadHoldingRegisters, 0, 3};
     bool is_there = true;
     late_replies_.Exchange(transfer, check, [&](formats::ModbusTransfer& each) {
+      is_there = is_there && Exchange(each, transfer.is_patient, stop);
       if (&each == &transfer) {
-        transfer.asked = clock_.Now();
+        transfer.asked = sent_;
         transfer.is_sent = true;
       }
-      is_there = is_there && Exchange(each, transfer.is_patient, stop);
       if (each.IsAnswered()) return;
       if (each.function == formats::ModbusFunction::kReadInputRegisters) NoteLostPoll(each);
       if (IsHeaderRead(each) && each.start_register == 0) unanswered_[each.node] = each;
@@ -155,11 +155,13 @@ class SerialConversation {
     unanswered_[poll.node] = poll;
   }
 
-  BoardStatus Send(QByteArrayView request) const {
+  BoardStatus Send(QByteArrayView request) {
     board_->DiscardInput();  // A reply that came too late must not pass for the next.
+    sent_ = clock_.Now();
     if (const BoardStatus status = board_->Write(request); status != BoardStatus::kFailed) return status;
     board_->Recover();
     clock_.SleepFor(kRecoveryPause);
+    sent_ = clock_.Now();
     return board_->Write(request);
   }
 
@@ -169,6 +171,7 @@ class SerialConversation {
   std::chrono::milliseconds silence_;
   const platform::Clock& clock_;
   formats::LateReplies late_replies_{clock_};
+  Time sent_ = {};  ///< The last request.
   Time last_byte_ = {};
   QByteArray heard_;                                   ///< During the last exchange.
   qsizetype late_bytes_ = 0;                           ///< How much of it came before the reply to that.

@@ -267,6 +267,32 @@ TEST_F(SensorsOnLine, AreProbedAgainAtOnceIfTheirAnswerHasComeTooLate) {
   EXPECT_TRUE(sensors.Probe({0, 2}).value().is_patient);
 }
 
+TEST_F(SensorsOnLine, AreAskedWhenTheRequestLeavesHoweverLongTheLineWasBusyBefore) {
+  struct Line : FaultyLine {
+    Line(test::FakeClock& clock, Time& written) : FaultyLine(clock, {.late = 100}, 0), clock(clock), written(written) {}
+    drivers::BoardStatus Write(QByteArrayView request) override {
+      written = clock.Now();
+      return FaultyLine::Write(request);
+    }
+    test::FakeClock& clock;
+    Time& written;
+  };
+  Time written;
+  const BoardExchange line = SerialExchange(std::make_shared<Line>(clock, written), LineWord{57'600}, clock);
+  sensors.AddChannel(sensors.BeginWalk({0, 2}), 0, ImageAt(0), clock.Now());
+  int sent = 0;
+  for (int request = 0; request < 1000; ++request) {
+    SensorTransfer poll = sensors.SchedulePoll(0, clock.Now()).value();
+    line(poll, {});
+    if (poll.is_sent) {
+      ++sent;
+      EXPECT_EQ(poll.asked, written);
+    }
+    clock.Advance(10ms);
+  }
+  EXPECT_GT(sent, 10);
+}
+
 TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
   const Time asked = Time() + 100s;
   SampleRing ring(kRateHz);
