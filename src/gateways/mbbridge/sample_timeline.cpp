@@ -22,11 +22,17 @@ constexpr double kLongestStandS = 5;
 constexpr double kLongestStandSamples = 2;
 /// After a longer pause of the reads the sensor's memory may have run over.
 constexpr double kLongestPauseS = 2;
-/// A busy computer may ask late, so several reads judge the length of a gap.
-constexpr double kJudgementS = 0.1;
+/// One read tells the time of its samples to within one of them. In so many samples the reads come at all moments
+/// between two, and tell it ten times as well.
+constexpr double kSweepSamples = 10;
+/// A busy computer may ask late, and nobody wants to wait long for a slow sensor.
+constexpr double kLeastJudgementS = 0.1;
+constexpr double kMostJudgementS = 2;
 /// So far apart are the lags of punctual reads, in samples. A late request takes more from some.
-constexpr double kLagRange = 0.8;
-constexpr double kUsualLagWindowS = 10;
+constexpr double kLagRange = 0.9;
+constexpr double kUsualLagWindowS = 5;
+/// Of a usual sensor's clock. What changes faster is none.
+constexpr double kMostDrift = 0.0002;
 /// The server takes so much at once, and some more.
 constexpr std::size_t kLongestPiece = 100'000;
 /// A backlog is handed over at twice the speed at which it was made, since a table of pulses holds few seconds, and
@@ -51,33 +57,39 @@ std::size_t TelegramWindow(double rate_hz) {
 
 }  // namespace
 
-void SampleTimeline::UsualLag::Note(double time_s, double lag_s) {
-  if (time_s - since_s_ > kUsualLagWindowS) {
-    earlier_ = recent_;
-    recent_ = {lag_s, lag_s};
+void SampleTimeline::Lags::Note(double lag_s) {
+  least_s = std::min(least_s, lag_s);
+  most_s = std::max(most_s, lag_s);
+}
+
+void SampleTimeline::Lags::Shift(double by_s) {
+  least_s += by_s;
+  most_s += by_s;
+}
+
+double SampleTimeline::Lags::Middle(float rate_hz) const {
+  return most_s - std::min(most_s - least_s, kLagRange / rate_hz) / 2;
+}
+
+void SampleTimeline::UsualLag::Note(double time_s, double lag_s, float rate_hz) {
+  if (const double window_s = time_s - since_s_; window_s > std::max(kUsualLagWindowS, 2 * kSweepSamples / rate_hz)) {
+    const double middle_s = recent_.Middle(rate_hz);
+    const double drift_s = kMostDrift * window_s;
+    steady_s_ = std::clamp(middle_s, steady_s_ - drift_s, steady_s_ + drift_s);
+    earlier_ = std::exchange(recent_, {lag_s, lag_s});
     since_s_ = time_s;
   }
-  recent_.least_s = std::min(recent_.least_s, lag_s);
-  recent_.most_s = std::max(recent_.most_s, lag_s);
+  recent_.Note(lag_s);
 }
 
 void SampleTimeline::UsualLag::Shift(double by_s) {
-  for (Range* range : {&earlier_, &recent_}) {
-    range->least_s += by_s;
-    range->most_s += by_s;
-  }
+  earlier_.Shift(by_s);
+  recent_.Shift(by_s);
+  steady_s_ += by_s;
 }
 
-std::int64_t SampleTimeline::UsualLag::CountMissing(double lag_s, float rate_hz) const {
-  const double most_s = std::max(earlier_.most_s, recent_.most_s);
-  const double range = (most_s - std::min(earlier_.least_s, recent_.least_s)) * rate_hz;
-  const double missing = (lag_s - most_s) * rate_hz + std::min(range, kLagRange) / 2;
-  return std::max<std::int64_t>(0, std::llround(missing));
-}
-
-double SampleTimeline::UsualLag::Longest(float rate_hz) const {
-  const double least_s = std::min(earlier_.least_s, recent_.least_s);
-  return std::max({earlier_.most_s, recent_.most_s, least_s + TimeOfSample(1, rate_hz)});
+SampleTimeline::Lags SampleTimeline::UsualLag::OfLate() const {
+  return {std::min(earlier_.least_s, recent_.least_s), std::max(earlier_.most_s, recent_.most_s)};
 }
 
 SampleTimeline::SampleTimeline(float rate_hz, bool follows_server_clock)
@@ -94,7 +106,9 @@ std::span<const PlacedSamples> SampleTimeline::Place(const SampleBatch& batch, S
     unread = unread.subspan(samples.size());
   }
   if (batch.mark) TakeMark(*batch.mark, server);
-  if (waiting_ && (waiting_->is_told || server.now_s - waiting_->shown_s > kJudgementS)) EndWaiting();
+  const double judgement_s =
+      anchor_s_ ? std::clamp(kSweepSamples / rate_hz_, kLeastJudgementS, kMostJudgementS) : kLeastJudgementS;
+  if (waiting_ && (waiting_->is_told || server.now_s - waiting_->shown_s > judgement_s)) EndWaiting();
   if (!placed_.empty()) TakeTelegram(server);
   FollowServerClock();
   EndPiece();
@@ -184,9 +198,14 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
     const double start_s = asked_s - TimeOfSample(std::ssize(waiting_->samples), rate_hz_);
     waiting_->earliest_start_s = std::min(waiting_->earliest_start_s, start_s);
     if (!ends_now || waiting_->is_told) return;
-    if (!waiting_->start_s) waiting_->shown_s = asked_s;
-    // A network only delays samples.
-    waiting_->start_s = is_stream ? waiting_->earliest_start_s : std::max(waiting_->start_s.value_or(start_s), start_s);
+    if (!waiting_->starts) waiting_->shown_s = asked_s;
+    if (is_stream) {  // A network only delays samples.
+      waiting_->starts = {waiting_->earliest_start_s, waiting_->earliest_start_s};
+    } else if (waiting_->starts) {
+      waiting_->starts->Note(start_s);
+    } else {
+      waiting_->starts = {start_s, start_s};
+    }
     return;
   }
   const double lag_s = asked_s - End() - TimeOfSample(std::ssize(samples), rate_hz_);
@@ -194,14 +213,17 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
   Append(samples);
   if (!is_rest) return;
   lag_s_ = lag_s;
-  usual_lag_.Note(asked_s, lag_s);
+  usual_lag_.Note(asked_s, lag_s, rate_hz_);
 }
 
 /// Whether the last read was so long before this one that it must have brought more: the sensor has been without power.
 bool SampleTimeline::IsCutShort(double asked_s, std::size_t samples) const {
-  constexpr double kShortestOutageS = 0.05;
+  constexpr double kJitterS = 0.01;
+  constexpr double kJitterSamples = 0.1;
   const double lag_s = asked_s - End() - TimeOfSample(static_cast<std::int64_t>(samples), rate_hz_);
-  return lag_s > usual_lag_.Longest(rate_hz_) + kShortestOutageS;
+  const Lags usual = usual_lag_.OfLate();
+  const double longest_s = std::max(usual.most_s, usual.least_s + TimeOfSample(1, rate_hz_));
+  return lag_s > longest_s + kJitterS + kJitterSamples / rate_hz_;
 }
 
 /// A busy computer may read too slowly for a while, which costs no samples. But a new channel that gets not even half
@@ -255,7 +277,8 @@ void SampleTimeline::TakeMark(const SampleBatch::Mark& mark, ServerTime server) 
   has_marks_ = true;
   runs_over_ = false;
   if (!waiting_) return MoveEndTo(end_s);
-  waiting_->start_s = end_s - TimeOfSample(std::ssize(waiting_->samples), rate_hz_);
+  const double start_s = end_s - TimeOfSample(std::ssize(waiting_->samples), rate_hz_);
+  waiting_->starts = {start_s, start_s};
   waiting_->is_told = true;
 }
 
@@ -294,18 +317,31 @@ void SampleTimeline::FollowServerClock() {
 }
 
 void SampleTimeline::EndWaiting() {
-  if (!waiting_ || !waiting_->start_s) return;
+  if (!waiting_ || !waiting_->starts) return;
   Waiting waiting = std::move(*waiting_);
   waiting_.reset();
   if (anchor_s_ && !waiting.is_told) {
-    LeaveGap(SpreadLosses(waiting, usual_lag_.CountMissing(*waiting.start_s - End(), rate_hz_)));
+    LeaveGap(SpreadLosses(waiting, CountMissing(waiting)));
   } else {
     // Nobody knows how much is missing before the last loss.
     const std::size_t unsure = waiting.losses.empty() ? 0 : waiting.losses.back().index;
     waiting.samples.erase(waiting.samples.begin(), waiting.samples.begin() + unsure);
-    MoveEndTo(*waiting.start_s + TimeOfSample(unsure, rate_hz_));
+    MoveEndTo(waiting.starts->most_s + TimeOfSample(unsure, rate_hz_));
   }
   Append(waiting.samples);
+}
+
+/// A sensor that has been without power measures at other moments than before. So its samples are placed by how late
+/// the reads were before all such breaks: then these do not add up.
+std::int64_t SampleTimeline::CountMissing(const Waiting& waiting) {
+  Lags lags = *waiting.starts;
+  lags.Shift(-End());
+  const bool has_begun_anew = waiting.is_after_pause && waiting.losses.empty();
+  const double usual_s = has_begun_anew ? usual_lag_.Steady() : usual_lag_.OfLate().Middle(rate_hz_);
+  const auto missing = std::max<std::int64_t>(0, std::llround((lags.Middle(rate_hz_) - usual_s) * rate_hz_));
+  lags.Shift(-TimeOfSample(missing, rate_hz_));
+  if (has_begun_anew) usual_lag_.BeginAnew(lags);
+  return missing;
 }
 
 std::int64_t SampleTimeline::SpreadLosses(Waiting& waiting, std::int64_t missing) const {
@@ -338,7 +374,7 @@ std::int64_t SampleTimeline::SpreadLosses(Waiting& waiting, std::int64_t missing
 }
 
 bool SampleTimeline::MayHaveBeenShort(const Waiting& waiting, const Loss& loss) const {
-  const double end_s = *waiting.start_s + TimeOfSample(std::ssize(waiting.samples), rate_hz_);
+  const double end_s = waiting.starts->most_s + TimeOfSample(std::ssize(waiting.samples), rate_hz_);
   const auto samples_behind = static_cast<double>(waiting.samples.size() - loss.index);
   return samples_behind <= (end_s - loss.asked_s) * rate_hz_ + 1;
 }

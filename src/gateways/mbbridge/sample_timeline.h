@@ -51,6 +51,17 @@ class SampleTimeline {
     double asked_s = 0;
   };
 
+  /// How long after their samples' end some reads came that left nothing behind. These times are up to a sample apart.
+  struct Lags {
+    void Note(double lag_s);
+    void Shift(double by_s);
+    /// A late request may have made the least too small, but nothing makes the longest too long.
+    double Middle(float rate_hz) const;
+
+    double least_s = 0;
+    double most_s = 0;
+  };
+
   /// The samples behind a gap of unknown length, or the first ones.
   struct Waiting {
     bool is_after_pause = false;  ///< The sensor may have run over, or is new.
@@ -59,31 +70,27 @@ class SampleTimeline {
     double most_lost_in_front = 0;  ///< Samples, in the replies that got lost before the first.
     std::size_t block = 0;          ///< Samples that a reply has while more wait.
     double earliest_start_s = std::numeric_limits<double>::infinity();  ///< By any read.
-    std::optional<double> start_s = {};                                 ///< By those that left nothing behind.
+    std::optional<Lags> starts = {};                                    ///< By those that left nothing behind.
     double shown_s = 0;                                                 ///< When the first did.
     bool is_told = false;                                               ///< The start is by the sensor's own clock.
   };
 
-  /// How long after its samples' end a read comes, by the reads of late. That is up to a sample, and changes as the
-  /// sensor's clock drifts.
+  /// The lags while nothing is missing, which change as the sensor's clock drifts.
   class UsualLag {
    public:
-    void Note(double time_s, double lag_s);
+    void Note(double time_s, double lag_s, float rate_hz);
     void Shift(double by_s);
-    /// Of a read that got all samples.
-    double Longest(float rate_hz) const;
-    /// How many samples must be missing before a read that comes so long after the last known one.
-    std::int64_t CountMissing(double lag_s, float rate_hz) const;
+    /// To be called with those since the sensor has begun anew.
+    void BeginAnew(Lags lags) { earlier_ = recent_ = lags; }
+    Lags OfLate() const;
+    /// Their middle if the sensor had never begun anew.
+    double Steady() const { return steady_s_; }
 
    private:
-    struct Range {
-      double least_s = 0;
-      double most_s = 0;
-    };
-
     double since_s_ = 0;
-    Range earlier_;
-    Range recent_;
+    Lags earlier_;
+    Lags recent_;
+    double steady_s_ = 0;
   };
 
   void TakeRead(const SampleRead& read, std::span<const float> samples, ServerTime server);
@@ -100,6 +107,7 @@ class SampleTimeline {
 
   /// Places the samples that have waited, if that can be done.
   void EndWaiting();
+  std::int64_t CountMissing(const Waiting& waiting);
   /// Parts the samples where others are missing, of which there are so many. Returns how many are missing before those
   /// that are left.
   std::int64_t SpreadLosses(Waiting& waiting, std::int64_t missing) const;

@@ -27,10 +27,12 @@ constexpr std::chrono::milliseconds kEventReadPause{20};
 constexpr int kUndeterminedRegisters = 4;
 constexpr int kSingleValueRegisters = 2;
 
-/// On an SPI board one poll fetches many samples, if the sensor keeps them.
+/// On an SPI board one poll fetches many samples, if the sensor keeps them. On a line its polls come a little slower
+/// than its samples, and so at all moments between two: that tells when these were made.
 Time::duration PollInterval(InterfaceKind kind, SampleMode mode, double rate_hz) {
   constexpr double kLongestS = 3600;
-  double seconds = 1 / rate_hz;
+  constexpr double kSamplesBetweenPolls = 1.1;
+  double seconds = (mode == SampleMode::kBlock ? kSamplesBetweenPolls : 1) / rate_hz;
   if (kind == InterfaceKind::kSpi && mode != SampleMode::kSingleValue) {
     seconds = rate_hz <= 10                        ? std::min(2 / rate_hz, 0.5)
               : rate_hz <= 100 || rate_hz > 12'000 ? 1.0 / 11

@@ -134,14 +134,47 @@ TEST_F(Timeline, ASlowSensorWhosePowerFlickersStaysWithinASample) {
   }
 }
 
+TEST_F(Timeline, ASensorWhosePowerFlickersAgainAndAgainStaysWithinTwoSamples) {
+  constexpr float kSlowRateHz = 20;
+  for (int phase = 0; phase < 10; ++phase) {
+    timeline_.emplace(kSlowRateHz, true);
+    double on_s = 9;
+    double next_on_s = 20 + phase * 0.013;
+    int given = 0;
+    for (double now_s = 10; now_s < 60; now_s += 1.1 / kSlowRateHz) {
+      if (now_s > next_on_s) {  // Off for 20 ms, and what it kept is gone.
+        on_s = std::exchange(next_on_s, next_on_s + 2.72);
+        given = 0;
+      }
+      const auto made_s = [&] { return on_s + (given + 1) / kSlowRateHz; };
+      std::vector<float> samples;
+      for (; made_s() <= std::min(now_s, next_on_s - 0.02); ++given) samples.push_back(static_cast<float>(made_s()));
+      const auto placed = Place(now_s, Kind::kRest, samples).value_or(std::vector<float>());
+      for (std::size_t n = 0; n < placed.size(); ++n) {
+        if (std::isnan(placed[n])) continue;
+        const double shown_s = *end_s_ - dataport::TimeOfSample(std::ssize(placed) - 1 - n, kSlowRateHz);
+        ASSERT_NEAR(shown_s, placed[n], 2 / kSlowRateHz) << phase;
+      }
+    }
+  }
+}
+
 TEST_F(Timeline, AReadThatComesALittleLaterAfterALossDoesNotMoveASlowSensorsSamples) {
   timeline_.emplace(10.0f, true);
-  for (int read = 0; read < 30; ++read) Place(10 + read / 10.0, Kind::kRest, {0});
-  const double end_s = end_s_.value();
-  Place(13, Kind::kLost, {});
-  Place(13.12, Kind::kRest, {0});
-  Place(13.24, Kind::kRest, {0});
-  EXPECT_NEAR(end_s_.value(), end_s + 0.3, 1e-6) << "one is missing, and two have come";
+  int given = 0;
+  double now_s = 10;
+  const auto read = [&](double pause_s) {
+    now_s += pause_s;
+    const int made = static_cast<int>((now_s - 10) * 10);
+    Place(now_s, Kind::kRest, std::vector<float>(made - std::exchange(given, made)));
+  };
+  for (int reads = 0; reads < 30; ++reads) read(0.11);
+  const double late_s = end_s_.value() - given / 10.0;
+  Place(now_s += 0.11, Kind::kLost, {});
+  given = static_cast<int>((now_s - 10) * 10);
+  do read(0.12);
+  while (!end_s_);
+  EXPECT_NEAR(end_s_.value() - given / 10.0, late_s, 1e-6);
 }
 
 TEST_F(Timeline, WhatLiesBetweenLostRepliesIsMissingWhenTheLastMayHaveBeenShort) {
