@@ -119,9 +119,19 @@ class Meter : public frame::Instrument<Settings> {
  private:
   void LookForSignal(const std::vector<int>& channels) {
     has_signal_ = std::ranges::all_of(channels, [this](int channel) { return this->channels()[channel].HasSignal(); });
+    measured_.clear();
+    for (const int channel : channels) measured_.push_back(this->channels()[channel].Ref());
     if (!has_signal_) ClearReading();
   }
+  bool IsSignalBack() {
+    return std::ranges::all_of(measured_, [&port = this->port()](const dataport::ChannelRef& channel) {
+      const int index = port.Locate(channel).value_or(-1);
+      return !port.IsAway(index) && !port.IsValueless(index);
+    });
+  }
   void Deliver(const Reading& reading) {
+    // The first ones may come before the event that tells of its return.
+    if (!has_signal_ && IsSignalBack()) this->Reconfigure();
     if (has_signal_) ShowReading(reading);
   }
   std::vector<frame::ChannelScale> ScalesOf(const std::vector<int>& channels) const {
@@ -142,6 +152,7 @@ class Meter : public frame::Instrument<Settings> {
   /// Whether the channels' time has jumped in a record since the measurement began.
   bool has_jumped_ = false;
   bool has_signal_ = true;  ///< The last blocks may still be on their way when it has gone.
+  std::vector<dataport::ChannelRef> measured_;
   frame::ResultQueue<Reading> readings_{frame::Delivery::kEvery, this, &Meter::Deliver};
 };
 

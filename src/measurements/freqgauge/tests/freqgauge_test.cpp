@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "measurements/freqgauge/main_dialog.h"
+#include "platform/waiting.h"
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/running_dialog.h"
@@ -87,6 +88,30 @@ TEST_F(Freqgauge, WhileItsModuleIsUnpluggedItShowsAndPublishesNothing) {
   EXPECT_TRUE(WaitForReading(Control(meter, "frequency"), 997.3, 0.03));
   EXPECT_EQ(meter.windowTitle(), "Частотомер - " + source);
   EXPECT_TRUE(client_.WaitForLevel("Частота " + source, 25'000, 997.3, 0.03));
+}
+
+class CountingDialog : public MainDialog {
+ public:
+  int readings = 0;
+
+ private:
+  void ShowReading(const Reading&) override { ++readings; }
+};
+
+TEST_F(Freqgauge, LosesNoReadingWhenItsWindowIsHeldUpAsTheModuleReturns) {
+  RunningDialog<CountingDialog> meter;
+  meter.Edit([](Settings& s) { s.averaging = Averaging::kFast; });
+  ASSERT_TRUE(WaitFor([&] { return meter.readings > 0; }));
+  rig_.UnplugAll();
+  ASSERT_TRUE(WaitFor([&] { return meter.channels()[0].is_away; }));
+  rig_.Rewrite(kModule);
+  ASSERT_TRUE(platform::PollUntil([&] { return !client_.IsAway(0); }, kPatience));
+  const double back_s = client_.CurrentTime(0);
+  meter.readings = 0;
+  ASSERT_TRUE(platform::PollUntil([&] { return client_.CurrentTime(0) > back_s + 2; }, kPatience));
+  constexpr double kUntilFirstS = 1;
+  EXPECT_TRUE(WaitFor([&] { return meter.readings >= (client_.CurrentTime(0) - back_s - kUntilFirstS) * 10; }))
+      << meter.readings;
 }
 
 TEST_F(Freqgauge, TakesNoOtherMetersResultWhenItsChannelHasGone) {
