@@ -83,8 +83,7 @@ bool Wishes::NoteSignOfLife() {
 }
 
 void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
-  limits_in_doubt_ |= !acknowledged;
-  is_disturbed_ |= !acknowledged;
+  if (!acknowledged) NoteDisturbance();
   Entry& entry = entries_[sent.setting];
   ++entry.attempts;
   entry.successes += acknowledged;
@@ -100,13 +99,10 @@ void Wishes::NotePoll(bool good, bool outputs_on) {
     const bool is_missed = !good || (setting == Setting::kOutputs && outputs_on);
     entry.progress = is_missed && Lasts(setting, entry.value) ? Progress::kOwed : Progress::kDone;
   }
-  limits_in_doubt_ |= !good;
-  const bool was_disturbed = std::exchange(is_disturbed_, !good);
-  if (!good) return;
-  const bool came_on = std::exchange(were_off_, !outputs_on) && outputs_on;
-  const auto outputs = entries_.find(Setting::kOutputs);
-  if (was_disturbed && came_on && outputs != entries_.end() && outputs->second.value == 0) {
-    outputs->second.progress = Progress::kOwed;
+  if (good) {
+    were_off_ = !outputs_on;
+  } else {
+    NoteDisturbance();
   }
 }
 
@@ -116,6 +112,12 @@ void Wishes::NoteReadings(const Values& readings) {
     return std::abs(readings[quantity]) > kMeterFactor * std::abs(limits[quantity]) + kMeterOffset;
   });
   if (is_exceeded) RepeatLimits();
+}
+
+void Wishes::NoteDisturbance() {
+  limits_in_doubt_ = true;
+  const auto outputs = entries_.find(Setting::kOutputs);
+  if (were_off_ && outputs != entries_.end() && outputs->second.value == 0) outputs->second.progress = Progress::kOwed;
 }
 
 void Wishes::RepeatLimits() {

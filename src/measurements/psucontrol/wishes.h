@@ -44,8 +44,7 @@ class Wishes {
   bool NoteSignOfLife();
   void NoteAnswer(const Wish& sent, bool acknowledged);
 
-  /// After a bad poll nobody knows what the acknowledgements since the last good one were for. Outputs that come on
-  /// meanwhile go off again unless they were wanted: a query "VOUT1" that has lost its first letter switches them on.
+  /// After a bad poll nobody knows what the acknowledgements since the last good one were for.
   void NotePoll(bool good, bool outputs_on);
 
   /// To be called with the outputs on. A reading beyond its limit tells that the supply has other limits: a command was
@@ -75,17 +74,18 @@ class Wishes {
   };
 
   void Lapse();
+  /// The supply has left something unanswered. It may have had its power cut, so the limits are repeated before it is
+  /// switched on, and it may have come back on, as from a query "VOUT1" that has lost its first letter: so "off" is
+  /// repeated at once, unless somebody had switched on at the supply itself.
+  void NoteDisturbance();
   void RepeatLimits();
 
   const platform::Clock& clock_;
   std::map<Setting, Entry> entries_;
   platform::Clock::SteadyTime last_heard_;
   bool is_off_renewed_ = false;  ///< Since the last poll: a supply that refuses "off" must be polled all the same.
-  /// A supply that has left anything unanswered may have had its power cut. So the limits are repeated before it is
-  /// switched on.
   bool limits_in_doubt_ = false;
-  bool were_off_ = false;      ///< At the last good poll.
-  bool is_disturbed_ = false;  ///< It has left something unanswered since the last good poll began.
+  bool were_off_ = false;  ///< At the last good poll.
 };
 
 }  // namespace qelora::psucontrol

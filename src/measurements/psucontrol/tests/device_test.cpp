@@ -120,6 +120,18 @@ TEST(Wishes, LetTheSupplyBePolledHoweverFastAHostSendsThem) {
   EXPECT_EQ(Round(wishes, "08", switch_off), "8-08-");
 }
 
+TEST(Wishes, SwitchOffAgainWhenTheSupplyMayHaveComeBackOnFromAPowerCut) {
+  Wishes wishes;
+  for (const int code : {0, 8}) wishes.Add({Setting{code}, 0});
+  Round(wishes);
+  wishes.NotePoll(true, false);
+  wishes.Add({Setting::kVoltageLimit1, 1});
+  EXPECT_EQ(Round(wishes, "8"), "08-08-08-") << "a command was left unanswered";
+  wishes.NotePoll(true, false);
+  wishes.NotePoll(true, true);
+  EXPECT_EQ(Round(wishes, "8"), "000") << "somebody has switched on at the supply itself";
+}
+
 TEST(Wishes, RepeatTheLimitsWhenTheSupplyExceedsOne) {
   Wishes wishes;
   for (const auto& [code, limit] : {std::pair{0, 10.0f}, {1, -10.0f}, {2, 1.0f}, {3, 0.0f}}) {
@@ -154,11 +166,6 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   for (const bool good : {true, false}) wishes.NotePoll(good, false);
   wishes.NotePoll(true, true);
   EXPECT_EQ(Round(wishes), "8-") << "a damaged query has switched on";
-  wishes.NotePoll(true, false);
-  wishes.Add({Setting::kBeep, 1});
-  EXPECT_EQ(Round(wishes, ""), "555");
-  wishes.NotePoll(true, true);
-  EXPECT_EQ(Round(wishes), "8-5") << "it came back so from a power cut, of which one command alone told";
   wishes.NotePoll(true, false);
 
   for (const int code : {2, 8}) wishes.Add({Setting{code}, 1});
