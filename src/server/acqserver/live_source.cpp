@@ -190,6 +190,7 @@ void LiveSource::CarryOut(Duties duties, DeviceNews& news) {
 }
 
 void LiveSource::GiveSettings() {
+  devices_.CountLook();
   settings_.ApplySettings(devices_.modules().adc);
   devices_.CountLook();
 }

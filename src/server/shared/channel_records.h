@@ -34,7 +34,7 @@ struct ModuleS {
   char Name[200];
   std::int32_t ModifyCount;
   std::uint32_t Buffer;  ///< Names the ring that the server reads: another one after each plugging-in.
-  std::int32_t look;     ///< Counts how often the server has given its modules their stored settings.
+  std::int32_t look;     ///< Counts when the server gives its modules their stored settings: odd until it has.
   std::int32_t unused[2];
 };
 static_assert(sizeof(ModuleS) == 2280);

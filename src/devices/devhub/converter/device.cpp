@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/waiting.h"
 #include "qxadc/device_type.h"
 #include "qxadc/rates.h"
 #include "qxadc/settings.h"
@@ -10,6 +11,9 @@ namespace qelora::devhub::converter {
 namespace {
 
 constexpr int kMostListedRates = 100;
+/// For which the server may be giving out stored settings.
+constexpr std::chrono::milliseconds kLongestGiving{200};
+constexpr std::chrono::milliseconds kPollStep{1};
 
 /// The clocks that modules give each other over the digital port.
 struct SyncClocks {
@@ -142,8 +146,19 @@ void device::CancelEdits() {
 }
 
 std::optional<qxadc::DeviceInfoBlock> device::read_settings() const {
-  if (control_ && unsaved_) unsaved_->GiveBack(control_->PointAllInfo());
-  auto block = Open().Get<qxadc::DeviceInfoBlock>(qxadc::QxGetData);
+  std::optional<qxadc::DeviceInfoBlock> block;
+  const auto read = [&] { block = Open().Get<qxadc::DeviceInfoBlock>(qxadc::QxGetData); };
+  if (control_ && unsaved_ && !blinker_) {
+    const auto is_complete = [&] {
+      const std::optional<Identity> present = Present();
+      unsaved_->GiveBack(control_->PointAllInfo());
+      read();
+      return !present || (!IsGettingSettings(*present) && Present() == present);
+    };
+    platform::PollUntil(is_complete, kLongestGiving, kPollStep);
+  } else {
+    read();
+  }
   if (block && blinker_) blinker_->PutBack(*block);
   return block;
 }

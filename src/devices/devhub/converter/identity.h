@@ -19,11 +19,15 @@ struct Identity {
   int dsp = -1;
   int serial = -1;
   std::uint32_t instance = 0;  ///< Differs after each plugging-in. 0 for one that is not asked for it.
-  int look = 0;                ///< Differs after each time that the server has given out stored settings.
+  int look = 0;  ///< Differs after each time that the server has given out stored settings, and is odd meanwhile.
 
   bool operator==(const Identity&) const = default;
 };
 
+/// Whether the server may just have undone what nobody has saved.
+constexpr bool IsGettingSettings(const Identity& identity) {
+  return identity.look % 2 != 0;
+}
 /// The module at this place of the server's list.
 Identity IdentifyModule(const server::ServerInfoS& info, int module);
 /// Whether the module has not been unplugged since the server listed it, however soon it was back. Until the server has

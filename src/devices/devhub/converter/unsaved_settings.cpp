@@ -68,8 +68,10 @@ void UnsavedSettings::Cancel(const server::ServerInfoS& info) {
 
 void UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
   if (server::InFileMode(info)) return;  // It gives out the settings when it is back.
-  const std::vector<Identity> before = std::exchange(listed_, ModulesInUse(info));
-  if (modules_.empty() || listed_ == before) return;
+  std::vector<Identity> listed = ModulesInUse(info);
+  if (listed == listed_ || std::ranges::any_of(listed, IsGettingSettings)) return;
+  const std::vector<Identity> before = std::exchange(listed_, std::move(listed));
+  if (modules_.empty()) return;
   const auto file = ReadFile();
   for (auto& [identity, module] : modules_) {
     const auto [type, serial] = identity;

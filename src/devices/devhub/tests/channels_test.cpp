@@ -539,6 +539,20 @@ TEST_F(SupplySwitch, IsOffWhereTheServerHasUndoneItJustBefore) {
   EXPECT_EQ(Supplies(), 0b01);
 }
 
+TEST_F(SupplySwitch, IsSavedAsSetWhileTheServerIsUndoingIt) {
+  Edit("ok", {"icp"});
+  std::int32_t& look = client_.PointAllInfo().Module[0].look;
+  ++look;
+  qxadc::QxSetHCPADC(15, 0, 1, 0);
+  std::thread server([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    ++look;
+  });
+  hub_->Give("save");
+  server.join();
+  EXPECT_EQ(InDevicesFile("//HCPChannel"), "2");
+}
+
 TEST_F(SupplySwitch, IsSparedByCancelWhereAnotherProgramHasStoredIt) {
   Edit("cancel", {}, [this] { Store(0b10); });
   EXPECT_EQ(Supplies(), 0b10);

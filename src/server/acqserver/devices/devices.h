@@ -41,7 +41,7 @@ class Devices {
   /// Takes every module's block anew.
   void Refresh();
 
-  /// Tells clients that the modules have been given their stored settings.
+  /// Tells clients that the modules are about to be given their stored settings, or have been.
   void CountLook();
 
   /// Writes the modules' records into the block.
