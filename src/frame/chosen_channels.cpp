@@ -65,6 +65,7 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
       } else if (!shown[index].own) {
         choice.meant = shown[index].Ref();
         choice.seen = shown[index];
+        choice.place = index;
       }
     } else if (!is_known) {
       const std::optional<int> found = shown[index].id == id ? index : shown.Find(id);

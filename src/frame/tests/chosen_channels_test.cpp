@@ -119,6 +119,9 @@ TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords)
   EXPECT_EQ(program.TakeFromPanel({1, 1}, record), "second");
   EXPECT_EQ(program.Stored().id, 20);
   EXPECT_EQ(program.Place(live), "b") << "A place in a record means nothing afterwards.";
+  EXPECT_EQ(program.Pick(2, live, record), "third") << "at the place of what was chosen just before the record began";
+  EXPECT_EQ(program.Place(live), "c");
+  EXPECT_EQ(program.Pick(1, live, live), "b");
 
   program.block.id = kUnknownChannelId;
   EXPECT_EQ(program.Pick(0, without, live), "a");
