@@ -34,6 +34,13 @@ class Instrument : public CDialog_QEL {
     Apply(ToBytes(wanted), SettingsSource::kProgram);
   }
 
+  /// The same for a dialog that has followed the list by itself, with the `chosen()` that it began with.
+  void RequestApply(const Settings& wanted, const ChannelList& shown, const ChosenChannels& chosen) {
+    if (!CanApply()) return;
+    chosen_ = chosen;
+    RequestApply(wanted, shown);
+  }
+
   /// `RequestApply` of the present settings with a change: `Edit([&](Settings& s) { s.averaging = index; })`.
   void Edit(std::invocable<Settings&> auto change) {
     if (!CanApply()) return;
@@ -70,6 +77,7 @@ class Instrument : public CDialog_QEL {
  protected:
   explicit Instrument(const ProgramInfo& info) : CDialog_QEL(info, sizeof(Settings)), chosen_(info.settings.channels) {}
 
+  const ChosenChannels& chosen() const { return chosen_; }
   /// Where to measure, for a block that has room for the channel's identity alone.
   int ChosenIndex() const { return chosen_.Index(); }
   /// For `OnApplyParameters`: whether the user has turned to a channel of another unit or range, or given it one, so

@@ -136,8 +136,8 @@ void CEventsDetectionDlg::ReportToHost() {
 
 void CEventsDetectionDlg::OpenParameters() {
   const auto [present, shown] = ShownSettings();
-  Param dialog(present, shown, port(), this);
-  if (dialog.exec() == Accepted) RequestApply(dialog.settings(), dialog.channels());
+  Param dialog(present, shown, chosen(), port(), this);
+  if (dialog.exec() == Accepted) RequestApply(dialog.settings(), dialog.channels(), dialog.chosen());
 }
 
 // The server and the unit host ----------------------------------------------------------------------------------------

@@ -82,9 +82,9 @@ void Param::SlidingNumber::Show(double value, double lowest, double highest, dou
   slider->SetValue(value);
 }
 
-Param::Param(const Settings& settings, frame::ChannelList channels, dataport::CDataportCtrl& port, QWidget* parent)
-    : QDialog(parent), settings_(settings), port_(port), channels_(std::move(channels)) {
-  chosen_.Take(settings, channels_, frame::SettingsSource::kFile);
+Param::Param(const Settings& settings, frame::ChannelList channels, frame::ChosenChannels chosen,
+             dataport::CDataportCtrl& port, QWidget* parent)
+    : QDialog(parent), settings_(settings), port_(port), channels_(std::move(channels)), chosen_(std::move(chosen)) {
   setWindowTitle(" Настройка параметров");
   auto* column = new QVBoxLayout(this);
   for (QWidget* group : {NewSignalGroup(), NewBandGroup(), NewDetectorGroup(), NewOutputGroup()}) {

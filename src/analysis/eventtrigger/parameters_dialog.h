@@ -23,12 +23,14 @@ namespace qelora::eventtrigger {
 /// keeps to the chosen channels while the server's list shifts.
 class Param : public QDialog {
  public:
-  /// The settings count in the list `channels`.
-  Param(const Settings& settings, frame::ChannelList channels, dataport::CDataportCtrl& port, QWidget* parent);
+  /// The settings count in the list `channels`, and mean the `chosen` ones.
+  Param(const Settings& settings, frame::ChannelList channels, frame::ChosenChannels chosen,
+        dataport::CDataportCtrl& port, QWidget* parent);
 
   const Settings& settings() const { return settings_; }
   /// The list in which their indexes count.
   const frame::ChannelList& channels() const { return channels_; }
+  const frame::ChosenChannels& chosen() const { return chosen_; }
 
   void accept() override;
 
@@ -65,7 +67,7 @@ class Param : public QDialog {
   Settings settings_;
   dataport::CDataportCtrl& port_;
   frame::ChannelList channels_;
-  frame::ChosenChannels chosen_{kChannelFields};
+  frame::ChosenChannels chosen_;
 
   /// The middle one also chooses a scalar signal.
   std::array<activex::CChanpickCtrl*, kVectorComponents> pickers_ = {};

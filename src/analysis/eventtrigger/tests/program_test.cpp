@@ -123,8 +123,20 @@ TEST(EventtriggerChannel, IsTheChosenOneAgainWithItsBandWhenItIsBackOrARecordIsC
   dialog.Edit([&](Settings& s) { s.band = {444, 777}; });
   const test::LaggingRecord record(dialog.port());
   ASSERT_TRUE(is_on("Tone2", 250));
-  dialog.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
-  EXPECT_TRUE(is_on(input, 444));
+  const auto leave = [&] {
+    dialog.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    return WaitFor([&] { return !dialog.channels().IsRecord(); });
+  };
+  EXPECT_TRUE(leave() && is_on(input, 444));
+
+  const test::LaggingRecord second(dialog.port());
+  ASSERT_TRUE(is_on("Tone2", 250));
+  ASSERT_TRUE(test::InModalDialog([&] { Click(Control(dialog, "parameters")); },
+                                  [&](QWidget& parameters) {
+                                    ASSERT_TRUE(leave());
+                                    static_cast<QDialog&>(parameters).accept();
+                                  }));
+  EXPECT_EQ(dialog.channels()[dialog.settings().channels[0]].name, input) << "confirmed in an open dialog";
 }
 
 class InEitherMode : public ToneAndWindow, public testing::WithParamInterface<bool> {};
