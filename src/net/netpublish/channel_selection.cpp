@@ -85,10 +85,10 @@ std::vector<StoredChannel> ChannelSelection::Stored() const {
   return stored;
 }
 
-void ChannelSelection::Select(const Selection& selected, const std::vector<ChannelRef>& shown) {
+void ChannelSelection::Select(const Selection& selected, const std::vector<ChannelRef>& shown, bool is_record) {
   const std::lock_guard lock(mutex_);
-  if (IsPlaying()) {
-    selected_in_record_ = selected;
+  if (is_record) {
+    if (IsPlaying()) selected_in_record_ = selected;
     return;
   }
   const auto ref_of = [&](int place) { return shown[place]; };

@@ -23,9 +23,9 @@ class ChannelSelection {
 
   /// Decides on the channels that have come since the start: only inputs are sent unasked.
   void MeetNewcomers();
-  /// Selects by the places in a list of the channels `shown`. For others all stays as it is. What is selected while a
-  /// record plays lasts as long as the record.
-  void Select(const Selection& selected, const std::vector<dataport::ChannelRef>& shown);
+  /// Selects by the places in a list of the channels `shown`. For others all stays as it is. What is selected in a
+  /// record's list lasts as long as the record.
+  void Select(const Selection& selected, const std::vector<dataport::ChannelRef>& shown, bool is_record);
   void ForgetRecord();
 
   /// By the present list.

@@ -194,8 +194,10 @@ void CNetSenderDlg::OnInterfaceChanged() {
 void CNetSenderDlg::OnParameters() {
   auto* dialog = new CParam(port_, context_.Settings().selected, this);
   dialog->setAttribute(Qt::WA_DeleteOnClose);
-  connect(dialog, &QDialog::accepted, this, [this, dialog, shown = ListedChannels(port_)] {
-    context_.selection.Select(dialog->Chosen(), shown);
+  // A record may begin or end before the user confirms.
+  const bool is_record = port_.IsFileGPS() != 0;
+  connect(dialog, &QDialog::accepted, this, [this, dialog, shown = ListedChannels(port_), is_record] {
+    context_.selection.Select(dialog->Chosen(), shown, is_record);
     DescribeAgain();
   });
   dialog->open();
@@ -268,7 +270,7 @@ void CNetSenderDlg::TakeFromPanel(const QByteArray& block) {
   if (!settings) return;
   context_.SetSettings(*settings);
   if (settings->selected != context_.Settings().selected) {
-    context_.selection.Select(settings->selected, ListedChannels(port_));
+    context_.selection.Select(settings->selected, ListedChannels(port_), port_.IsFileGPS() != 0);
     DescribeAgain();
   }
   description_->setText(settings->Description());

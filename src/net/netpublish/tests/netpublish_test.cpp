@@ -4,7 +4,11 @@
 #include "net/netpublish/senders.h"
 #include "net/netpublish/session.h"
 #include "platform/program.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/instrument/lagging_record.h"
+#include "support/rig.h"
+#include "support/wait.h"
 
 namespace qelora::netpublish {
 namespace {
@@ -58,7 +62,7 @@ TEST(ChannelSelection, AChoiceOutlivesTheProgramThoughTheChannelHasGotAnotherIde
   ChannelSelection selection(client);
   Selection one{};
   one[place] = 1;
-  selection.Select(one, ListedChannels(client));
+  selection.Select(one, ListedChannels(client), false);
   ticked.SetID(0, 78);
   selection.MeetNewcomers();
   ChannelSelection next(client);
@@ -78,12 +82,12 @@ TEST(ChannelSelection, AChannelThatIsAwayStaysChosenThoughItsTwinIsShownAndNot) 
   ChannelSelection selection(client);
   Selection one{};
   one[client.WaitForChannel("chosen")] = 1;
-  selection.Select(one, ListedChannels(client));
+  selection.Select(one, ListedChannels(client), false);
 
   const auto twin = publish("twin");
   chosen.reset();
   client.WaitForNoChannel("chosen");
-  selection.Select({}, ListedChannels(client));
+  selection.Select({}, ListedChannels(client), false);
   EXPECT_THAT(selection.Channels(), testing::IsEmpty());
   chosen = publish("chosen");
   EXPECT_EQ(selection.Channels(), std::vector{client.WaitForChannel("chosen")});
@@ -93,6 +97,31 @@ TEST(ChannelSelection, AChannelThatIsAwayStaysChosenThoughItsTwinIsShownAndNot) 
   chosen.reset();
   client.WaitForNoChannel("chosen");
   EXPECT_THAT(selection.Channels(), testing::IsEmpty()) << "of a program that was started again, too";
+}
+
+TEST(ChannelSelection, WhatIsUntickedJustBeforeARecordBeginsIsNotSentAfterIt) {
+  const test::Rig rig({.inputs = {test::Dc(1), test::Dc(2)}});
+  test::Client client;
+  ASSERT_TRUE(test::WaitFor([&] { return client.QuanChan() == 2; }));
+  ChannelSelection selection(client);
+  Selection both{};
+  both[0] = both[1] = 1;
+  selection.Select(both, ListedChannels(client), false);
+
+  Selection first{};
+  first[0] = 1;
+  const std::vector<dataport::ChannelRef> shown = ListedChannels(client);
+  const test::LaggingRecord record(client);
+  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() != 0; }));
+  selection.Select(first, shown, false);
+  EXPECT_EQ(selection.Channels(), std::vector{0}) << "at the same place of the record";
+  selection.Select(both, ListedChannels(client), true);
+  EXPECT_EQ(selection.Channels(), (std::vector{0, 1}));
+
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 0; }));
+  selection.ForgetRecord();
+  EXPECT_EQ(selection.Channels(), std::vector{0});
 }
 
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
