@@ -57,7 +57,8 @@ class TableLines {
     if (encoding == QStringConverter::Utf8) {
       rest_ = rest_.subspan(3);
     } else if (encoding) {
-      text_ = QString(QStringDecoder(*encoding).decode(text_.first(std::ssize(rest_)) + file_.readAll())).toUtf8();
+      const QByteArray all = text_.first(std::ssize(rest_)) + file_.read(end_ - file_.pos());
+      text_ = QString(QStringDecoder(*encoding).decode(all)).toUtf8();
       rest_ = {text_.data(), static_cast<std::size_t>(text_.size())};
     }
     FindLineEnd();
@@ -95,10 +96,12 @@ class TableLines {
     const qsizetype left = std::ssize(rest_);
     std::ranges::copy(rest_, text_.data());
     if (text_.size() < 2 * left) text_.resize(2 * left);
-    const qint64 more = std::max<qint64>(file_.read(text_.data() + left, text_.size() - left), 0);
+    const qint64 wanted = std::min<qint64>(text_.size() - left, end_ - file_.pos());
+    const qint64 more = std::max<qint64>(file_.read(text_.data() + left, wanted), 0);
     rest_ = std::span(text_.data(), left + more);
     if (commas_are_points_) PutPoints(rest_.subspan(left));
-    if (more > 0 && progress_) progress_(static_cast<int>(100 * file_.pos() / std::max(file_.size(), file_.pos())));
+    if (more > 0 && progress_) progress_(static_cast<int>(100 * file_.pos() / end_));
+    if (more < wanted) end_ = file_.pos();
     return more > 0;
   }
 
@@ -110,6 +113,8 @@ class TableLines {
   static constexpr qsizetype kPieceBytes = 1 << 18;
 
   QIODevice& file_;
+  /// As it was opened: what is written meanwhile may go on in the middle of a line.
+  qint64 end_ = file_.size();
   const std::function<void(int)>& progress_;
   QByteArray text_{kPieceBytes, Qt::Uninitialized};
   std::span<char> rest_;  ///< Of the text.

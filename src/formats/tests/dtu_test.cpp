@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QBuffer>
 #include <QStringEncoder>
 #include <array>
 
@@ -144,6 +145,22 @@ TEST(DtuReader, ALongTableIsReadPieceByPiece) {
   text += QByteArray(text.size(), ' ') + "7,5";
   expected.push_back(7.5f);
   EXPECT_EQ(ValuesOf(ParseDtu(text)), Columns{expected});
+}
+
+TEST(DtuReader, WhatIsWrittenMeanwhileIsLeftForTheNextReading) {
+  struct Growing : QBuffer {
+    using QBuffer::QBuffer;
+    qint64 readData(char* data, qint64 size) override {
+      const qint64 count = QBuffer::readData(data, size);
+      if (count <= 0 && !std::exchange(has_grown, true)) buffer() += "00\n7\t8\n";
+      return count;
+    }
+    bool has_grown = false;
+  };
+  QByteArray text = "1\t2\n3\t4";
+  Growing file(&text);
+  file.open(QIODevice::ReadOnly);
+  EXPECT_EQ(ValuesOf(ReadTable(file, TableVariant::kDtu)), (Columns{{1, 3}, {2, 4}}));
 }
 
 /// Each row below the first is short, and the last is as wide as they are many.

@@ -182,9 +182,11 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   constexpr qint64 kMostBytes = qint64{2} * kMostRows;
   QFile file(path);
   const bool is_open = QFileInfo(path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
-  if (!is_open || file.size() > kMostBytes) return std::nullopt;
+  const qint64 size = file.size();
+  if (!is_open || size > kMostBytes) return std::nullopt;
   formats::DtuTable table = formats::ReadTable(file, KindOfTable(path), progress);
-  if (file.error() != QFile::NoError) return std::nullopt;
+  // Another program may cut the file to write it anew.
+  if (file.error() != QFile::NoError || file.pos() < size) return std::nullopt;
 
   ResultData data;
   if (!table.dates.empty()) {

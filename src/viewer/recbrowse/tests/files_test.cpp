@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "support/full_disk.h"
+#include "viewer/recbrowse/data/table_file.h"
 #include "viewer/recbrowse/shell/command_line.h"
 #include "viewer/recbrowse/shell/document_files.h"
 #include "viewer/recbrowse/tests/viewer.h"
@@ -178,6 +179,12 @@ TEST_F(Files, WhatCannotBeReadOrWrittenIsTold) {
     EXPECT_EQ(TakeMessage(), "Не удалось открыть файл " + path + '\n' + std::strerror(EFBIG));
   }
   EXPECT_EQ(&Open(ScratchPath("UPPER.ANP")), &upper);
+}
+
+TEST_F(Files, ATableThatIsCutWhileItIsReadIsNotTakenForWhole) {
+  const QString path = Table("rewritten.dtu", QByteArray("1\t2\n").repeated(200'000));
+  EXPECT_TRUE(ReadResultTable(path, [](int) {}));
+  EXPECT_FALSE(ReadResultTable(path, [&](int) { QFile::resize(path, 4); }));
 }
 
 TEST_F(Files, AFileThatHasChangedIsReadAgainUnlessItWasEditedHere) {
