@@ -336,7 +336,7 @@ TEST(ReaderOfTwoModules, ABlockOverPausesHasItsMomentsInLineOnAllSides) {
                        {.serial = 3, .inputs = pulses, .more_keys = R"("drift": 10000)"},
                        {.serial = 4, .rate_hz = 20'000, .inputs = pulses, .more_keys = R"("drift": 10000)"}});
   test::Client client;
-  client.WaitSeconds(0, 10);
+  client.WaitSeconds(0, 14);
   const double pause_s = client.CurrentTime(0);
   {
     dataport::CDataportCtrl
@@ -348,7 +348,7 @@ TEST(ReaderOfTwoModules, ABlockOverPausesHasItsMomentsInLineOnAllSides) {
   ASSERT_TRUE(WaitFor([&] { return client.QuanChan() == 4; }));
   client.ReadNext(0, 25'000);
 
-  constexpr double kBeginS = 8.8;
+  constexpr double kBeginS = 12.8;
   constexpr double kNearS = 0.03;  // The server tells a drift in steps of 20 ms.
   const double end_s = std::floor(10 * client.CurrentTime(1)) / 10 - 0.1;
   for (const int decade : {0, 1}) {

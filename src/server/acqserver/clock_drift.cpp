@@ -112,7 +112,11 @@ void ClockDrift::Judge(double now_s) {
       const double lost = (least.behind_s - early.behind_s) / between_s;
       loss = std::max(loss.value_or(lost), lost);
     }
-    clock.loss = loss.value_or(clock.loss);
+    if (loss) {
+      // What was held up for a whole stretch is further behind than in the next one, and no clock is.
+      const double change_s = (*loss - std::exchange(clock.judged_loss, *loss)) * run_s;
+      if (std::abs(change_s) * 1000 < kStepMs) clock.loss = *loss;
+    }
     if (run_s < kEarlyS) clock.early.push_back(least);
   }
 }

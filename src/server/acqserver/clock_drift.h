@@ -40,7 +40,8 @@ class ClockDrift {
     std::vector<Sighting> early = {};     ///< Of the first minute.
     Sighting least = {};                  ///< Since the last judgement, in so many looks.
     int looks = 0;
-    double loss = 0;  ///< In seconds a second.
+    double loss = 0;         ///< In seconds a second.
+    double judged_loss = 0;  ///< By the last stretch alone, which the next one may confirm.
     int told_ms = 0;
     std::array<int, kChanges> earlier_ms = {};  ///< See `ClientLedger::earlier_drifts`.
   };

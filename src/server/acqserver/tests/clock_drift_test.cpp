@@ -48,11 +48,12 @@ TEST(ClockDrift, IsToldWithinAStepWhateverElseMakesSamplesLate) {
       const auto& [fast_by, latency_s, has_outside_clock, was_exact_for_s] = modules[index];
       const double jitter_s = kCycleS * std::abs(std::sin(1000 * run_s + index));
       const bool is_line_slow = index == 1 && (run_s < 4 || (run_s > 500 && run_s < 520));
-      const double sent_s = std::max(run_s - latency_s - jitter_s - (is_line_slow ? 0.4 : 0), 0.0);
+      // It stands still for 2.5 s, and then makes up for that at twice the pace.
+      const double held_up_s = index == 3 ? std::clamp(std::min(run_s - 7.6, 12.6 - run_s), 0.0, 2.5) : 0;
+      const double sent_s = std::max(run_s - latency_s - jitter_s - (is_line_slow ? 0.4 : 0) - held_up_s, 0.0);
       table.Listed()[index]->SkipTo(kStartS + sent_s + fast_by * std::max(sent_s - was_exact_for_s, 0.0));
     }
     drift.Look(kStartS + run_s);
-    if (run_s < 30) continue;  // The slow line at the start has been taken for a slow clock.
     ASSERT_NEAR(told_ms(1), 1000 * 100e-6 * run_s, 22) << run_s;
     ASSERT_EQ(told_ms(3), told_ms(1)) << run_s;
     ASSERT_EQ(told_ms(2), 0) << run_s;
