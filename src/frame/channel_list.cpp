@@ -129,9 +129,12 @@ void ChannelList::Locate(std::int32_t& index, std::int32_t& id) const {
   if (id == kUnknownChannelId) id = (*this)[index].id;
 }
 
-void ChannelList::Locate(std::int32_t& index, std::int32_t& id, const dataport::ChannelRef& in_use) const {
-  // A record's channels have their places for identities. It was chosen in one that has ended.
+void ChannelList::ReturnFromRecord(int index, std::int32_t& id, const dataport::ChannelRef& in_use) const {
+  // A record's channels have their places for identities.
   if (id == index && !Find(id)) id = in_use.id;
+}
+
+void ChannelList::Locate(std::int32_t& index, std::int32_t& id, const dataport::ChannelRef& in_use) const {
   const bool is_in_use = in_use.number != 0 && in_use.id == id;
   if (const std::optional<int> found = is_in_use ? Locate(in_use) : std::nullopt) {
     index = *found;

@@ -106,8 +106,11 @@ class ChannelList {
   /// the channel that has `id`, or else only into the list, and `id` changes only when it is unknown.
   void Locate(std::int32_t& index, std::int32_t& id) const;
   /// The same where `in_use` is what the program measures under that `id`: while it is away, the index is not its
-  /// twin's, but -1 if need be. After a record it is back, whatever was chosen in that.
+  /// twin's, but -1 if need be.
   void Locate(std::int32_t& index, std::int32_t& id, const dataport::ChannelRef& in_use) const;
+  /// To be called before that one: what was chosen in a record that has ended gives way to what was in use before, or
+  /// else to the channel at that index.
+  void ReturnFromRecord(int index, std::int32_t& id, const dataport::ChannelRef& in_use) const;
   /// What to hand to that function next time, with what was in use `before`.
   dataport::ChannelRef InUse(int index, std::int32_t id, const dataport::ChannelRef& before) const;
 

@@ -41,6 +41,7 @@ void FindSources(Settings& settings, const Settings& in_use, const ChannelList& 
         filter < std::ssize(sources) && (record.channel == in_use.filters[filter].channel || record.channel == -1);
     const dataport::ChannelRef source = is_in_use ? sources[filter] : dataport::ChannelRef();
     ++filter;
+    channels.ReturnFromRecord(record.channel, record.channel_id, source);
     channels.Locate(record.channel, record.channel_id, source);
   }
   const auto is_in_loop = [&](int filter) {

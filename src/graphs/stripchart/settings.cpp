@@ -57,6 +57,7 @@ void Validate(Settings& settings, const frame::ChannelList& channels, std::span<
   frame::Limit(rows.count, 1, kMostRows);
   for (int row = 0; row < rows.count; ++row) {
     const dataport::ChannelRef measured = row < std::ssize(in_use) ? in_use[row] : dataport::ChannelRef();
+    channels.ReturnFromRecord(rows.channels[row], rows.channel_ids[row], measured);
     channels.Locate(rows.channels[row], rows.channel_ids[row], measured);
   }
   for (Kind& kind : rows.kinds) frame::Limit(kind, Kind::kRms, Kind::kPhase);

@@ -300,11 +300,13 @@ TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
 }
 
 TEST(Regulator, WaitsForAnInputThatIsNotListedYet) {
-  constexpr int kSensorId = 4242;
+  constexpr int kSensorId = 4242, kFirstOfARecord = 0;
   Bench bench;
   Client client;
-  bench.SetInput(kSensorId);
-  ASSERT_TRUE(WaitFor([&] { return std::isnan(bench.program.NextResult().at(0)); }));
+  for (const int id : {kFirstOfARecord, kSensorId}) {
+    bench.SetInput(id);
+    ASSERT_TRUE(WaitFor([&] { return std::isnan(bench.program.NextResult().at(0)); })) << id;
+  }
   bench.Send({{kDigital, 1}, {kOutput, 1}, {kSetValue, 1000}, {kOn, 0}});
   client.WaitSeconds(0, 2);
   EXPECT_TRUE(std::ranges::all_of(bench.trace.PortChanges(), [](const PortChange& c) { return c.lines == 0; }));
