@@ -53,6 +53,11 @@ class SerialConversation {
   }
 
  private:
+  struct Unanswered {
+    formats::ModbusTransfer request;
+    Time asked;
+  };
+
   bool Converse(SensorTransfer& transfer, const std::stop_token& stop) {
     if (transfer.reads_events) return Exchange(transfer, transfer.is_patient, stop);
     // Every sensor has a header there, and all other reads are of an even number of registers.
@@ -66,7 +71,7 @@ class SerialConversation {
       }
       if (each.IsAnswered()) return;
       if (each.function == formats::ModbusFunction::kReadInputRegisters) NoteLostPoll(each);
-      if (IsHeaderRead(each) && each.start_register == 0) unanswered_[each.node] = each;
+      if (IsHeaderRead(each) && each.start_register == 0) unanswered_[each.node] = {each, sent_};
     });
     return is_there;
   }
@@ -79,7 +84,7 @@ class SerialConversation {
     while (PassLateReply()) continue;
     late_bytes_ = heard_.size();
     if (const auto earlier = unanswered_.find(transfer.node);
-        earlier != unanswered_.end() && earlier->second.function == transfer.function && !transfer.is_check) {
+        earlier != unanswered_.end() && earlier->second.request.function == transfer.function && !transfer.is_check) {
       unanswered_.erase(earlier);  // Their replies look the same.
     }
     std::array<char, kMostRtuFrameBytes> frame;
@@ -132,10 +137,10 @@ class SerialConversation {
     const QByteArrayView heard = QByteArrayView(heard_).sliced(late_bytes_);
     const auto lost = heard.isEmpty() ? unanswered_.end() : unanswered_.find(static_cast<std::uint8_t>(heard[0]));
     if (lost == unanswered_.end()) return false;
-    formats::ModbusTransfer& request = lost->second;
+    auto& [request, asked] = lost->second;
     if (!formats::ParseRtuReply(heard, formats::RtuCarrier::kSerial, request) || request.status != ModbusStatus::kGood)
       return false;
-    taken_.push_back({request.node, request.start_register, request.data_length});
+    taken_.push_back({request.node, request.start_register, request.data_length, asked});
     late_bytes_ += kReadFrameBytes + request.data_length;
     unanswered_.erase(lost);
     return true;
@@ -149,10 +154,10 @@ class SerialConversation {
     for (const int bytes : {told_bytes, 2 * poll.register_count}) {
       const qsizetype whole = kReadFrameBytes + bytes;
       if (reply.size() != whole && reply.size() != whole - 1 && reply.size() != 2 * whole) continue;
-      taken_.push_back({poll.node, poll.start_register, bytes});
+      taken_.push_back({poll.node, poll.start_register, bytes, sent_});
       return;
     }
-    unanswered_[poll.node] = poll;
+    unanswered_[poll.node] = {poll, sent_};
   }
 
   BoardStatus Send(QByteArrayView request) {
@@ -173,10 +178,10 @@ class SerialConversation {
   formats::LateReplies late_replies_{clock_};
   Time sent_ = {};  ///< The last request.
   Time last_byte_ = {};
-  QByteArray heard_;                                   ///< During the last exchange.
-  qsizetype late_bytes_ = 0;                           ///< How much of it came before the reply to that.
-  std::map<int, formats::ModbusTransfer> unanswered_;  ///< By node, polls and probes whose replies may still come.
-  std::vector<TakenSamples> taken_;                    ///< During the last conversation.
+  QByteArray heard_;                      ///< During the last exchange.
+  qsizetype late_bytes_ = 0;              ///< How much of it came before the reply to that.
+  std::map<int, Unanswered> unanswered_;  ///< By node, polls and probes whose replies may still come.
+  std::vector<TakenSamples> taken_;       ///< During the last conversation.
 };
 
 class SpiConversation {

@@ -38,9 +38,9 @@ void SampleRing::NoteLostReply(Time asked) {
   unread_.reads.push_back({SampleRead::Kind::kLost, asked});
 }
 
-void SampleRing::NoteTakenSamples(int count) {
+void SampleRing::NoteTakenSamples(int count, Time asked) {
   const std::lock_guard lock(mutex_);
-  unread_.reads.push_back({SampleRead::Kind::kTaken, {}, static_cast<std::size_t>(count)});
+  unread_.reads.push_back({SampleRead::Kind::kTaken, asked, static_cast<std::size_t>(count)});
 }
 
 void SampleRing::Mark(std::uint32_t time_s, bool is_of_block) {

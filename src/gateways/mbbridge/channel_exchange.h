@@ -21,7 +21,7 @@ struct SampleRead {
     kPart,    ///< More samples may be waiting in the sensor.
     kRest,    ///< All that the sensor had.
     kLost,    ///< No sound reply has come, but one may have left with samples.
-    kTaken,   ///< It had, with so many.
+    kTaken,   ///< The one that was asked for then had so many.
     kStream,  ///< Samples that came unasked.
   };
 
@@ -55,8 +55,8 @@ class SampleRing {
   /// been taken whole.
   [[nodiscard]] bool Append(std::span<const float> samples, SampleRead::Kind kind, Time time);
   void NoteLostReply(Time asked);
-  /// What one of the lost replies had with it.
-  void NoteTakenSamples(int count);
+  /// What the lost reply to that request had with it.
+  void NoteTakenSamples(int count, Time asked);
   /// The next sample is the one of that second. A repeated mark does not count. Each block has one, so that of the
   /// first, or behind a lost reply, may stand in the middle of its second and does not count either.
   void Mark(std::uint32_t time_s, bool is_of_block);

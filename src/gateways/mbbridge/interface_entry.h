@@ -34,6 +34,7 @@ struct TakenSamples {
   int node = 0;
   int start_register = 0;
   int bytes = 0;
+  Time asked = {};
 };
 
 /// A request to a sensor with what it is for, and then the reply.

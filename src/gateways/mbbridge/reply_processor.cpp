@@ -90,7 +90,7 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
 }
 
 void ReplyProcessor::NoteTakenSamples(int interface, const SensorTransfer& transfer) {
-  for (const auto& [node, start_register, bytes] : transfer.taken) {
+  for (const auto& [node, start_register, bytes, asked] : transfer.taken) {
     if (start_register == 0) {
       sensors_.NoteAnswer({interface, node});
       interfaces_[interface].nodes_to_probe.push_front(node);
@@ -100,8 +100,8 @@ void ReplyProcessor::NoteTakenSamples(int interface, const SensorTransfer& trans
     const SensorRecord* const channel = sensor ? FindPolled(*sensor, start_register) : nullptr;
     if (!channel) continue;
     const bool are_floats = channel->format == formats::ModbusSamples::kFloats;
-    channel->ring->NoteTakenSamples(are_floats ? bytes / int{sizeof(float)}
-                                               : std::max(0, bytes - kBlockHeaderBytes) / 2);
+    channel->ring->NoteTakenSamples(
+        are_floats ? bytes / int{sizeof(float)} : std::max(0, bytes - kBlockHeaderBytes) / 2, asked);
   }
 }
 

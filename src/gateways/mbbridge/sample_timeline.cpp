@@ -155,7 +155,7 @@ void SampleTimeline::TakeRead(const SampleRead& read, std::span<const float> sam
           has_left_samples_ ? std::numeric_limits<double>::infinity() : (time_s - last_read_s_) * rate_hz_ + 1;
       return;
     case kTaken:
-      return TakeKnownLoss(read.samples);
+      return TakeKnownLoss(time_s, read.samples);
   }
 }
 
@@ -245,11 +245,14 @@ void SampleTimeline::WatchBacklog(double pause_s, bool is_rest, std::size_t samp
 }
 
 /// Once all losses are known, nothing needs to wait.
-void SampleTimeline::TakeKnownLoss(std::size_t samples) {
+void SampleTimeline::TakeKnownLoss(double asked_s, std::size_t samples) {
   if (!waiting_ || waiting_->losses.empty()) return;
-  waiting_->samples.insert(waiting_->samples.end(), samples, kMissing);
-  waiting_->losses.pop_back();
-  if (!waiting_->losses.empty() || waiting_->is_after_pause || !anchor_s_) return;
+  std::vector<Loss>& losses = waiting_->losses;
+  const auto known =
+      std::ranges::min_element(losses, {}, [&](const Loss& loss) { return std::abs(loss.asked_s - asked_s); });
+  waiting_->samples.insert(waiting_->samples.begin() + known->index, samples, kMissing);
+  for (auto later = losses.erase(known); later != losses.end(); ++later) later->index += samples;
+  if (!losses.empty() || waiting_->is_after_pause || !anchor_s_) return;
   const Waiting waiting = std::move(*waiting_);
   waiting_.reset();
   Append(waiting.samples);

@@ -95,7 +95,7 @@ class SampleTimeline {
 
   void TakeRead(const SampleRead& read, std::span<const float> samples, ServerTime server);
   void TakeValue(double asked_s, float value);
-  void TakeKnownLoss(std::size_t samples);
+  void TakeKnownLoss(double asked_s, std::size_t samples);
   void TakeBlock(double asked_s, SampleRead::Kind kind, std::span<const float> samples);
   bool IsCutShort(double asked_s, std::size_t samples) const;
   bool IsStreamUpToDate(double received_s, std::size_t samples);

@@ -299,7 +299,7 @@ TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
   SampleTimeline timeline(kRateHz, true);
   SampleBatch batch;
   ring.NoteLostReply(asked);
-  ring.NoteTakenSamples(5);
+  ring.NoteTakenSamples(5, asked);
   ring.Take(batch);
   EXPECT_TRUE(timeline.Place(batch, {0, kStartS, asked}).empty());
   EXPECT_FALSE(ring.Append(std::array{1.0f, 2.0f}, SampleRead::Kind::kRest, asked + 1s));

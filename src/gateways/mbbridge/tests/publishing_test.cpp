@@ -188,6 +188,37 @@ TEST_F(Timeline, WhatLiesBetweenLostRepliesIsMissingWhenTheLastMayHaveBeenShort)
   EXPECT_NEAR(end_s_.value(), 20.7, 0.02);
 }
 
+TEST_F(Timeline, SamplesLieRightWhenItShowsLaterWhatOneOfSeveralLostRepliesHad) {
+  Run(10, 20);
+  Place(20.05, Kind::kRest, std::vector<float>(15));
+  int given = 2005;  // Hundredths of a second.
+  const auto give = [&](double now_s, Kind kind, int count) {
+    std::vector<float> samples(count);
+    for (float& sample : samples) sample = static_cast<float>(++given) / 100;
+    return Place(now_s, kind, samples);
+  };
+  const auto lose = [&](double now_s, int count) {
+    Place(now_s, Kind::kLost, {});
+    given += count;
+  };
+  lose(20.08, 3);
+  lose(20.11, 3);
+  Place(20.08, Kind::kTaken, std::vector<float>(3));
+  lose(20.5, 16);
+  Place(20.11, Kind::kTaken, std::vector<float>(3));
+  give(20.9, Kind::kPart, 16);
+  lose(20.92, 0);  // It has not heard that request.
+  for (const double now_s : {21.0, 21.02, 21.04}) give(now_s, Kind::kPart, 16);
+  give(21.05, Kind::kRest, 14);
+  std::optional<std::vector<float>> placed;
+  for (int read = 1; !placed && read < 10; ++read) placed = give(21.05 + read / 20.0, Kind::kRest, 5);
+  ASSERT_TRUE(placed);
+  for (std::size_t n = 0; n < placed->size(); ++n) {
+    if (std::isnan((*placed)[n])) continue;
+    EXPECT_NEAR(*end_s_ - dataport::TimeOfSample(std::ssize(*placed) - 1 - n, kRateHz), (*placed)[n], 0.03);
+  }
+}
+
 TEST_F(Timeline, AMarkMovesTheTimeUnlessItIsBeforeTimeZero) {
   const std::vector<float> samples(10);
   EXPECT_TRUE(Place(4, Kind::kPart, samples, SampleBatch::Mark{1003, 4}));
