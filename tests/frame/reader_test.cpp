@@ -593,6 +593,7 @@ TEST_F(MultiReader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
   for (const int record : {0, 1}) client_.WaitUntil(reader_.Record(record).channel, 1);
   reader_.Resume();
 
+  ASSERT_TRUE(WaitFor([&] { return client_.CurrentTime(reader_.Record(1).channel) < 1; }));
   test::RunEventsFor(std::chrono::milliseconds(200));
   rewritten.PutData(0, 1, Count(50, 950));
   client_.WaitUntil(reader_.Record(1).channel, 1);
