@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QSignalSpy>
+#include <atomic>
 #include <csignal>
 #include <numeric>
 #include <thread>
@@ -221,6 +222,25 @@ TEST_F(Publishing, AReaderThatLooksWhileTheListIsRebuiltFindsTheSuccessor) {
   const int successor = client_.WaitForChannel("second run");
   EXPECT_TRUE(reader.Follow());
   EXPECT_EQ(reader.index(), successor);
+}
+
+TEST_F(Publishing, AReaderTakesNoNeighboursIdentityWhileTheListShifts) {
+  constexpr int kId = 77;
+  CDataportCtrl shifting;
+  ASSERT_EQ(shifting.ConnectVrtCh(1), 0);
+  test::Publisher chosen("chosen", 1000);
+  const test::Publisher next("next", 1000);
+  ASSERT_EQ(chosen.SetID(0, kId), 0);
+  ChannelCursor reader(client_, client_.WaitForChannel("chosen"));
+  std::atomic<int> strangers = 0;
+  const std::jthread reading([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) strangers += reader.Follow() && reader.ref()->id != kId;
+  });
+  for (int shift = 0; shift < 100; ++shift) {
+    ASSERT_EQ(shifting.AddVirtualChannel(0, 1), 0);
+    ASSERT_EQ(shifting.DeleteVirtualChannel(0, 1), 0);
+  }
+  EXPECT_EQ(strangers, 0);
 }
 
 TEST_F(Publishing, AResultGoesByTheClockOfItsSourceWhereverBothMoveInTheList) {

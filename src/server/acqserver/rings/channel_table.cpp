@@ -1,6 +1,7 @@
 #include "server/acqserver/rings/channel_table.h"
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 
 #include "platform/text.h"
@@ -186,11 +187,15 @@ void ChannelTable::Write(const std::vector<Channel>& channels, const std::vector
   listed_.clear();
   std::size_t index = 0;
   for (; index < channels.size(); ++index) {
+    // A reader that looks meanwhile must not find the number of the channel that stood here beside another identity.
+    SharedWord<std::int32_t>& number = state_.ledger().channel_numbers[index];
+    if (number != blocks[index]->number) number = 0;
+    std::atomic_thread_fence(std::memory_order_release);
     ChanParamS parameters = channels[index].parameters;
     parameters.ChanId = entries[index].ChanId;
     info.ChanParam[entries[index].ParamIndex] = parameters;
     info.ChanEntry[index] = entries[index];
-    state_.ledger().channel_numbers[index] = blocks[index]->number;
+    number = blocks[index]->number;
     state_.ledger().source_numbers[index] = blocks[index]->source;
     state_.ledger().valueless_s[index] = blocks[index]->valueless_s;
     blocks[index]->rings.Attach(info.ChanEntry[index], info.PhysChan[index]);
