@@ -104,19 +104,21 @@ device::Lines device::ReadLines(int (Control::*getter)(int)) const {
 }
 
 void device::WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask,
-                        LineEdits& edits) {
+                        LineEdits PortEdits::*word) {
   const std::optional<int> module = place();
   if (!present || !module) return;
   (control_->*setter)(*module, static_cast<int>((*present & ~mask) | (flags & mask)));
+  if (!unsaved_) return;
+  LineEdits& edits = unsaved_->port(type(), serial()).*word;
   edits = {edits.lines | mask, (edits.flags & ~mask) | (flags & mask)};
 }
 
 void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
-  WriteLines(&Control::SetDigOutput, digital_outputs(), flags, mask, output_edits_);
+  WriteLines(&Control::SetDigOutput, digital_outputs(), flags, mask, &PortEdits::outputs);
 }
 
 void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask) {
-  WriteLines(&Control::SetDigOutEnable, digital_output_enables(), flags, mask, enable_edits_);
+  WriteLines(&Control::SetDigOutEnable, digital_output_enables(), flags, mask, &PortEdits::enables);
 }
 
 int device::connection_kind() const {
@@ -244,19 +246,19 @@ void device::stop_blink() {
 }
 
 device::clipboard device::copy() const {
-  return {digital_outputs(), digital_output_enables(), output_edits_, enable_edits_};
+  return {digital_outputs(), digital_output_enables(), port_edits()};
 }
 
 void device::paste(const clipboard& record) {
   const auto since = [](const LineEdits& before, const LineEdits& now) {
     return (now.lines & ~before.lines) | (now.flags ^ before.flags);
   };
-  const std::uint32_t lines = since(record.output_edits, output_edits_) | since(record.enable_edits, enable_edits_);
+  const PortEdits edits = port_edits();
+  const std::uint32_t lines = since(record.edits.outputs, edits.outputs) | since(record.edits.enables, edits.enables);
   if (lines == 0) return;
   if (record.outputs) set_digital_outputs(*record.outputs, lines);
   if (record.output_enables) set_digital_output_enables(*record.output_enables, lines);
-  output_edits_ = record.output_edits;
-  enable_edits_ = record.enable_edits;
+  unsaved_->port(type(), serial()) = record.edits;
 }
 
 }  // namespace qelora::devhub::converter

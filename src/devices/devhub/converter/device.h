@@ -26,19 +26,10 @@ class device {
   /// A bit for each digital line. Empty when they could not be read.
   using Lines = std::optional<std::uint32_t>;
 
-  /// What was set here of a word of the digital port. Its other lines are the business of programs that drive them.
-  struct LineEdits {
-    std::uint32_t lines = 0;
-    std::uint32_t flags = 0;
-
-    std::uint32_t Over(std::uint32_t word) const { return (word & ~lines) | flags; }
-  };
-
   struct clipboard {
     Lines outputs;
     Lines output_enables;
-    LineEdits output_edits;
-    LineEdits enable_edits;
+    PortEdits edits;
   };
 
   struct Status {
@@ -83,8 +74,8 @@ class device {
   /// These change the lines of `mask`, and nothing when the others cannot be read.
   void set_digital_outputs(std::uint32_t flags, std::uint32_t mask);
   void set_digital_output_enables(std::uint32_t flags, std::uint32_t mask);
-  const LineEdits& output_edits() const { return output_edits_; }
-  const LineEdits& enable_edits() const { return enable_edits_; }
+  /// What of them is not saved.
+  PortEdits port_edits() const { return unsaved_ ? unsaved_->port(type(), serial()) : PortEdits(); }
 
   /// A `qxadc::ConnectionKind` or `kNoSerialConnection`.
   int connection_kind() const;
@@ -131,7 +122,7 @@ class device {
   std::vector<float> Frequencies(Side side) const;
   Lines ReadLines(int (Control::*getter)(int)) const;
   void WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask,
-                  LineEdits& edits);
+                  LineEdits PortEdits::*word);
 
   static inline bool blinking_ = false;
 
@@ -139,8 +130,6 @@ class device {
   UnsavedSettings* unsaved_ = nullptr;
   Identity identity_;
   std::unique_ptr<blinker> blinker_;
-  LineEdits output_edits_;
-  LineEdits enable_edits_;
 };
 
 }  // namespace qelora::devhub::converter

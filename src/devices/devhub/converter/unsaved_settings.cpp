@@ -11,8 +11,9 @@ namespace {
 
 using Block = UnsavedSettings::Block;
 
-std::vector<formats::DeviceConfig> ReadFile() {
-  return formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
+/// Empty while it is damaged. The server then goes by what it held before.
+std::optional<std::vector<formats::DeviceConfig>> LoadFile() {
+  return formats::LoadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
 }
 
 void CopyGains(const Block& from, Block& to) {
@@ -42,10 +43,10 @@ bool UnsavedSettings::Edit(const server::ServerInfoS& info, int type, int serial
 
 void UnsavedSettings::Confirm() {
   if (modules_.empty()) return;
-  const auto file = ReadFile();
+  const auto file = LoadFile();
   for (auto& [identity, module] : modules_) {
     Block stored = module.confirmed.from;
-    const auto* const device = formats::FindDevice(file, identity.first, identity.second);
+    const auto* const device = file ? formats::FindDevice(*file, identity.first, identity.second) : nullptr;
     if (device) server::StoreSettings(*device, stored);
     module.confirmed.Rebase(stored);
     module.open.Repeat(module.confirmed.to);
@@ -72,7 +73,7 @@ void UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
   if (listed == listed_ || std::ranges::any_of(listed, IsGettingSettings)) return;
   const std::vector<Identity> before = std::exchange(listed_, std::move(listed));
   if (modules_.empty()) return;
-  const auto file = ReadFile();
+  const auto file = LoadFile();
   for (auto& [identity, module] : modules_) {
     const auto [type, serial] = identity;
     const std::optional<Identity> present = FindModule(info, type, serial);
@@ -80,8 +81,8 @@ void UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
     const bool has_stayed = std::ranges::any_of(before, [&](const Identity& known) {
       return known.type == type && known.serial == serial && known.instance == present->instance;
     });
-    const formats::DeviceConfig* const device = formats::FindDevice(file, type, serial);
-    if (has_stayed && !device) continue;
+    const formats::DeviceConfig* const device = file ? formats::FindDevice(*file, type, serial) : nullptr;
+    if (has_stayed && file && !device) continue;
     OpenedModule(*present).Call(qxadc::AdcEditInfo, [&](Block& block) {
       Block stored = has_stayed ? module.confirmed.from : block;
       if (device) server::StoreSettings(*device, stored);

@@ -11,6 +11,21 @@
 
 namespace qelora::devhub::converter {
 
+/// What was set here of a word of the digital port. Its other lines are the business of programs that drive them.
+struct LineEdits {
+  std::uint32_t lines = 0;
+  std::uint32_t flags = 0;
+
+  std::uint32_t Over(std::uint32_t word) const { return (word & ~lines) | flags; }
+};
+
+struct PortEdits {
+  LineEdits outputs;
+  LineEdits enables;
+
+  bool IsNone() const { return (outputs.lines | enables.lines) == 0; }
+};
+
 /// How the user wants modules' inputs, rates and clocks to differ from devices.cfg. That acts at once, but whenever the
 /// server looks for modules or the file changes, it gives each module what that says. A difference ends when the file
 /// has it too, whoever stored it: what is stored after that counts.
@@ -28,11 +43,15 @@ class UnsavedSettings {
   /// Once the server has given out what is stored, gives back what that undid, and spares what others have switched.
   void GiveBack(const server::ServerInfoS& info);
 
+  /// Only the file gets these: a module that is back does not have its lines switched on.
+  PortEdits& port(int type, int serial) { return ports_[{type, serial}]; }
+
   /// Whether a module that is there has something to be saved.
   bool IsSaveDue(const server::ServerInfoS& info) const;
   /// What a module is to be like whose element of the file is `stored`. Empty when nothing differs from that.
   std::optional<Block> Wanted(const formats::DeviceConfig& stored) const;
   void MarkSaved(int type, int serial) { modules_.erase({type, serial}); }
+  void MarkPortSaved(int type, int serial) { ports_.erase({type, serial}); }
 
  private:
   struct Difference {
@@ -51,7 +70,8 @@ class UnsavedSettings {
   };
 
   std::map<std::pair<int, int>, Module> modules_;  ///< By type and serial number.
-  std::vector<Identity> listed_;                   ///< The server's at the last call of `GiveBack`.
+  std::map<std::pair<int, int>, PortEdits> ports_;
+  std::vector<Identity> listed_;  ///< The server's at the last call of `GiveBack`.
 };
 
 }  // namespace qelora::devhub::converter

@@ -68,6 +68,13 @@ void Store(const Description& description, formats::ChannelConfig& channel) {
   channel.Shift = description.shift;
 }
 
+/// Not as programs drive the lines just now: from the file they would come on again without them.
+void StoreLines(const converter::PortEdits& edits, const formats::DeviceSettings& before,
+                formats::DeviceSettings& saved) {
+  saved.DigitalOutput = edits.outputs.Over(before.DigitalOutput);
+  saved.DigitalOutEnable = edits.enables.Over(before.DigitalOutEnable);
+}
+
 }  // namespace
 
 std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file) {
@@ -76,10 +83,7 @@ std::optional<formats::DeviceConfig> describe_module(const object& node, std::sp
   if (!block) return std::nullopt;
 
   formats::DeviceConfig device{node.name, node.module->type(), node.module->serial(), SettingsIn(*block), {}};
-  // Not as programs drive the lines just now: from the file they would come on again without them.
-  const formats::DeviceSettings before = stored ? stored->settings : formats::DeviceSettings();
-  device.settings.DigitalOutput = node.module->output_edits().Over(before.DigitalOutput);
-  device.settings.DigitalOutEnable = node.module->enable_edits().Over(before.DigitalOutEnable);
+  StoreLines(node.module->port_edits(), stored ? stored->settings : formats::DeviceSettings(), device.settings);
   for (const auto& child : node.children_of_kind(Kind::kInput)) {
     const converter::channel& input = *child->channel;
     // What is entered by hand is not the device manager's to change.
@@ -105,7 +109,8 @@ auto IsOf(const auto& module) {
 
 /// A module that is away: what the file says of it now, but for what the user has changed. `known` may be null.
 formats::DeviceConfig DescribeAbsent(const formats::DeviceConfig& stored, const formats::DeviceConfig* known,
-                                     const std::optional<qxadc::DeviceInfoBlock>& wanted) {
+                                     const std::optional<qxadc::DeviceInfoBlock>& wanted,
+                                     const converter::PortEdits& port) {
   formats::DeviceConfig device = stored;
   for (const formats::ChannelConfig& channel : known ? known->channels : std::vector<formats::ChannelConfig>()) {
     if (!stored.FindChannel(channel.id)) device.channels.push_back(channel);
@@ -114,9 +119,7 @@ formats::DeviceConfig DescribeAbsent(const formats::DeviceConfig& stored, const 
     device.settings = SettingsIn(*wanted);
     for (formats::ChannelConfig& channel : device.channels) StoreSwitches(*wanted, channel);
   }
-  const formats::DeviceSettings& lines = (known ? *known : stored).settings;
-  device.settings.DigitalOutput = lines.DigitalOutput;
-  device.settings.DigitalOutEnable = lines.DigitalOutEnable;
+  StoreLines(port, stored.settings, device.settings);
   return device;
 }
 
@@ -142,8 +145,9 @@ bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& 
     if (std::ranges::any_of(devices, IsOf(stored))) continue;
     const formats::DeviceConfig* const module = formats::FindDevice(known, stored.type, stored.serial);
     const auto wanted = unsaved.Wanted(stored);
-    if (module || wanted || std::ranges::any_of(absent | std::views::keys, IsOf(stored))) {
-      devices.push_back(DescribeAbsent(stored, module, wanted));
+    const converter::PortEdits port = unsaved.port(stored.type, stored.serial);
+    if (module || wanted || !port.IsNone() || std::ranges::any_of(absent | std::views::keys, IsOf(stored))) {
+      devices.push_back(DescribeAbsent(stored, module, wanted, port));
     }
   }
   for (const formats::DeviceConfig& module : known) {
@@ -160,6 +164,7 @@ bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& 
   }
   if (!formats::MergeIntoDevicesConfig(path, devices)) return false;
   edits.MarkSaved(saved);
+  for (const formats::DeviceConfig& device : devices) unsaved.MarkPortSaved(device.type, device.serial);
   for (const formats::DeviceConfig& device : std::span(devices).first(present)) {
     unsaved.MarkSaved(device.type, device.serial);
   }

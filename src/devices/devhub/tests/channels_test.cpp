@@ -6,6 +6,7 @@
 
 #include "formats/sensors_config.h"
 #include "hub.h"
+#include "platform/files.h"
 #include "platform/registry.h"
 #include "platform/window.h"
 #include "support/client/client.h"
@@ -570,6 +571,13 @@ TEST_F(SupplySwitch, IsSavedBesideWhatAnotherProgramHasStoredWhileTheModuleIsAwa
     EXPECT_EQ(InDevicesFile("//HCPChannel"), "3");
   });
   EXPECT_EQ(Supplies(), 0b11);
+}
+
+TEST_F(SupplySwitch, StaysOffWhileTheFileIsDamaged) {
+  Store(0b10);
+  Edit("ok", {"icp"});
+  AwaitLook([] { ASSERT_TRUE(platform::ReplaceFile(DevicesPath(), QByteArray(200, '<'))); });
+  EXPECT_EQ(Supplies(), 0);
 }
 
 TEST_F(SupplySwitch, KeepsItsModeWhileItsInputIsOff) {

@@ -8,8 +8,10 @@
 #include "devices/devhub/pages/settings_dialog.h"
 #include "devices/devhub/wizard.h"
 #include "hub.h"
+#include "platform/registry.h"
 #include "platform/single_instance.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/process.h"
 #include "support/remote/remote_window.h"
 #include "support/rig.h"
@@ -380,6 +382,52 @@ TEST(DigitalPort, OnlyTheLinesThatWereSetHereAreSaved) {
   }
   expect_saved_line_3();
   EXPECT_EQ(client.GetDigOutput(0), 0);
+}
+
+TEST(DigitalPort, ALineThatWasSetIsSavedOnceAlsoWhenItsModuleHasBeenAway) {
+  const std::vector<test::RigModule> module{{.inputs = {Dc(0)}}};
+  const std::vector<test::RigModule> other{{.serial = 15, .inputs = {Dc(0)}}};
+  const test::Rig rig(module);
+  const auto store = [](std::uint32_t outputs) {
+    formats::DeviceConfig device = test::DeviceAsItIs(1);
+    device.settings.DigitalOutput = outputs;
+    test::SaveDevicesConfig(device);
+  };
+  const auto stored = [] { return formats::ReadDevicesConfig(DevicesPath()).at(0).settings.DigitalOutput; };
+  store(0b001);
+  const test::Client client;
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  const auto click_line_3 = [&] {
+    hub.Edit(kModuleRow, "ok", [](QWidget& dialog) {
+      Page(dialog, "Цифровой порт");
+      Click(Control(dialog, "output 3"));
+    });
+  };
+  const auto unplug = [&] {
+    rig.Rewrite(other);
+    ASSERT_TRUE(hub.WaitForRows({"SIMULATED ADC № 15", " Sig_1_1"}));
+  };
+  const auto plug_in = [&] {
+    rig.Rewrite(module);
+    ASSERT_TRUE(hub.WaitForRows({kModuleRow, " Sig_1_1"}));
+  };
+  click_line_3();
+  unplug();
+  store(0b010);
+  hub.Give("save");
+  EXPECT_EQ(stored(), 0b110u) << "another program has stored the other lines meanwhile";
+  plug_in();
+  click_line_3();
+  unplug();
+  plug_in();
+  hub.Give("save");
+  EXPECT_EQ(stored(), 0b010u) << "it was back before the save";
+  click_line_3();
+  hub.Give("save");
+  store(0b001);
+  hub.Give("save");
+  EXPECT_EQ(stored(), 0b001u) << "another program has stored it since";
 }
 
 TEST(SettingsDialog, ClosesByEitherButton) {
