@@ -404,6 +404,15 @@ TEST(ShockLaw, ARestartAfterTheShockWhileTheTableIsBroughtBackHasItGivenOnlyOnce
   EXPECT_EQ(run.results.table.size(), 9);
 }
 
+TEST(ShockLaw, AProgramThatStoodStillBeforeAShockGivesItAllTheSame) {
+  ShockRun run(TenG());
+  ASSERT_TRUE(run.UntilStage(Stage::kMain));
+  run.stand.Pass(4);
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(MainPulses(run).size(), 10);
+  EXPECT_EQ(run.results.table.size(), 10);
+}
+
 TEST(ShockLaw, NoSpecimenIsStruckOnAndOnWhileEveryAnswerHasAGap) {
   for (const Stage stage : {Stage::kPreliminary, Stage::kMain}) {
     ShockRun run(TenG());

@@ -75,13 +75,14 @@ void SeriesLaw::OnInterruption() {
   const bool is_unheard = !pulses_.empty() && Seconds(pulses_.front().start) < output().Time().value_or(now_s_);
   if (is_unheard && std::exchange(had_gap_, true)) output().InterruptForGaps();
   const auto has_struck = [&](const Pulse& pulse) {
-    const double length_s = plan_.strike_share * Seconds(pulse.length);
-    return !output().IsDisturbed(Seconds(pulse.start), Seconds(pulse.start) + length_s);
+    const double end_s = Seconds(pulse.start) + plan_.strike_share * Seconds(pulse.length);
+    // The cycle may have written some since the trouble was noticed.
+    return end_s <= now_s_ && !output().IsDisturbed(Seconds(pulse.start), end_s);
   };
   for (; !pulses_.empty() && has_struck(pulses_.front()); pulses_.pop_front()) {
     if (pulses_.front().kind == Stage::kMain) ++judged_;
   }
-  // Once more, for what the cycle may have written since the trouble was noticed.
+  // Once more, for the same reason.
   SilenceAndDropPulses();
   pulses_.clear();
 }
