@@ -1,10 +1,13 @@
 #include "devices/devhub/model/devices_file.h"
 
+#include <QDateTime>
+#include <QFileInfo>
 #include <algorithm>
 #include <ranges>
 
 #include "devices/devhub/converter/channel.h"
 #include "devices/devhub/converter/device.h"
+#include "platform/waiting.h"
 
 namespace qelora::devhub {
 namespace {
@@ -20,6 +23,8 @@ constexpr int kSavedAttenuators = 3;
 constexpr int kSuppliedInput = 2;
 /// What it says of one whose preamplifier the server counts in. Like the correction file it is entered by hand.
 constexpr int kPreamplifiedInput = 1;
+/// By then the server has given the modules what is new in the file.
+constexpr std::chrono::milliseconds kGivenAfter{250};
 
 formats::DeviceSettings SettingsIn(const qxadc::DeviceInfoBlock& block) {
   return {.typeADC = block.selector,
@@ -123,10 +128,20 @@ formats::DeviceConfig DescribeAbsent(const formats::DeviceConfig& stored, const 
   return device;
 }
 
+/// Until then the modules are as they were before another program's last change of the file.
+void WaitUntilGiven(const QString& path) {
+  const auto is_given = [&] {
+    const QDateTime changed = QFileInfo(path).lastModified();
+    return !changed.isValid() || std::abs(changed.msecsTo(QDateTime::currentDateTime())) >= kGivenAfter.count();
+  };
+  platform::PollUntil(is_given, kGivenAfter);
+}
+
 }  // namespace
 
 bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& edits,
                        converter::UnsavedSettings& unsaved, std::span<const formats::DeviceConfig> known) {
+  WaitUntilGiven(path);
   const std::vector<formats::DeviceConfig> file = formats::ReadDevicesConfig(path);
   std::vector<formats::DeviceConfig> devices;
   std::map<PendingEdits::Input, Description> absent = edits.Unsaved();

@@ -573,6 +573,14 @@ TEST_F(SupplySwitch, IsSavedBesideWhatAnotherProgramHasStoredWhileTheModuleIsAwa
   EXPECT_EQ(Supplies(), 0b11);
 }
 
+TEST_F(SupplySwitch, IsSavedAsAnotherProgramHasStoredItJustBefore) {
+  hub_->Row("Y");
+  device_.settings.HCPChannel = 0b10;
+  test::SaveDevicesConfig(device_);
+  hub_->Give("save");
+  EXPECT_EQ(InDevicesFile("//HCPChannel"), "2");
+}
+
 TEST_F(SupplySwitch, StaysOffWhileTheFileIsDamaged) {
   Store(0b10);
   Edit("ok", {"icp"});
