@@ -89,7 +89,12 @@ void MainDialog::EditWithOutputs(std::span<const int> order, const std::function
 void MainDialog::DeleteSelected() {
   const int filter = table_->currentRow();
   if (settings().filter_count < 2) return;
-  EditWithOutputs(OrderWithLast(filter, published_), [&](Settings& s) { DeleteFilter(s, filter, channels()); });
+  EditWithOutputs(OrderWithLast(filter, published_), [&](Settings& s) {
+    for (int reader = 0; reader < std::ssize(sources_); ++reader) {
+      if (Upstream(s, reader, channels()) == filter) sources_[reader] = sources_[filter];
+    }
+    DeleteFilter(s, filter, channels());
+  });
 }
 
 void MainDialog::EditSelected(const FilterEditor::Change& change) {

@@ -276,14 +276,20 @@ TEST_F(Filtration, ATwinThatTakesThePlaceOfASourceIsNotFiltered) {
   Type(Control(window, "count"), "2");
   Choose(window, "channel", client_.WaitForChannel("Chosen"));
   ASSERT_TRUE(client_.WaitForLevel("Фильтр 1", 500, 7, 1e-6));
-  chosen.reset();
   auto& table = Control<CFilterTable>(window, "filters");
+  table.setCurrentCell(1, 0);
+  Choose(window, "channel", client_.WaitForChannel("Фильтр 1"));
+  chosen.reset();
   const auto summary = [&](int row) { return table.item(row, CFilterTable::kSummary)->text(); };
   EXPECT_TRUE(WaitFor([&] { return summary(0) != "Chosen"; }));
   EXPECT_EQ(summary(0), "нет источника");
   emit table.horizontalHeader()->sectionClicked(CFilterTable::kName);
   ASSERT_EQ(table.item(1, CFilterTable::kName)->text(), "Фильтр 1");
   EXPECT_EQ(summary(1), "нет источника");
+  table.setCurrentCell(1, 0);
+  QTest::keyClick(&table, Qt::Key_Delete);
+  ASSERT_EQ(table.item(0, CFilterTable::kName)->text(), "Фильтр 2");
+  EXPECT_EQ(summary(0), "нет источника") << "its source has been deleted";
 }
 
 TEST_F(Filtration, ASourceThatWasChosenInARecordLastsAsLongAsThat) {
