@@ -106,7 +106,22 @@ void MainDialog::LayOut() {
   face->setRowStretch(1, 1);
 }
 
+const frame::ChannelInfo& MainDialog::Input() const {
+  const bool has_record_ended = input_.from_record && !channels().IsRecord();
+  return has_record_ended && live_input_.id != frame::kUnknownChannelId ? live_input_ : input_;
+}
+
+void MainDialog::Validate(Settings& settings) const {
+  const frame::ChannelInfo& input = Input();
+  if (settings.input_channel_id == input_.id) settings.input_channel_id = input.id;
+  regulator::Validate(settings, input.Ref(), channels());
+}
+
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
+  if (const frame::ChannelInfo& input = Input(); &input != &input_) {
+    input_ = input;
+    if (regulate_->isChecked()) OnCutoff(Cutoff::kRecordEnded);
+  }
   const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
   const frame::ChannelInfo& listed = channels()[settings().input_channel];
   if (listed.id == settings().input_channel_id) {
@@ -115,6 +130,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
     if (input_.id != settings().input_channel_id) input_ = {.id = settings().input_channel_id};
     input_.is_away = true;
   }
+  if (!input_.from_record) live_input_ = input_;
   if (source != SettingsSource::kServer) {
     const QString profile = pathctl::ConfigPath(platform::ReadField(settings().profile_name));
     worker_.SetProfile(Profile(formats::ReadNumberPairs(profile)));
@@ -162,6 +178,8 @@ void MainDialog::OnCutoff(const Cutoff& reason) {
         return "Изменилась единица измерения или чувствительность входного канала.";
       case Cutoff::kNewModule:
         return "Первым стал другой модуль.";
+      case Cutoff::kRecordEnded:
+        return "Закрыта запись, из которой был выбран входной канал.";
     }
     return "";
   };
@@ -187,13 +205,20 @@ void MainDialog::ReconfigureAndRestart() {
 }
 
 void MainDialog::OpenParameters() {
+  const bool was_record = channels().IsRecord();
   ParametersDialog dialog(settings(), input_.Ref(), port(), this);
   connect(dialog.profile(), &ProfileEditor::SaveFailed, this, &MainDialog::ShowSaveError);
   if (dialog.exec() != QDialog::Accepted) return;
   SwitchRegulation(false);
-  const dataport::ChannelRef& chosen = dialog.input();
-  if (chosen != input_.Ref()) input_ = {.id = chosen.id, .number = chosen.number, .newest = chosen.newest};
-  RequestApply(dialog.settings());
+  Settings wanted = dialog.settings();
+  RefreshChannels();
+  if (const dataport::ChannelRef& chosen = dialog.input(); was_record && !channels().IsRecord()) {
+    wanted.input_channel = settings().input_channel;
+    wanted.input_channel_id = settings().input_channel_id;
+  } else if (chosen != input_.Ref()) {
+    input_ = {.id = chosen.id, .number = chosen.number, .newest = chosen.newest};
+  }
+  RequestApply(wanted);
 }
 
 void MainDialog::ShowRegulation(bool is_on) {

@@ -19,7 +19,7 @@ class MainDialog : public frame::Instrument<Settings> {
   MainDialog();
 
  private:
-  void Validate(Settings& settings) const override { regulator::Validate(settings, input_.Ref(), channels()); }
+  void Validate(Settings& settings) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   /// Another program's coming and going disturbs neither the law nor the profile, but a seek of a played record does.
@@ -30,6 +30,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void OnClosing() override { worker_.ReleaseOutput(); }
 
   void LayOut();
+  /// `input_`, or the one to return to when that was chosen in a record that has ended.
+  const frame::ChannelInfo& Input() const;
   void ReconfigureAndRestart();
   /// Hands the settings to the worker. Without an output regulation goes off; `tell` also has the user told of that
   /// when it was off already.
@@ -51,7 +53,8 @@ class MainDialog : public frame::Instrument<Settings> {
   QToolButton* expand_;
   HistoryChart* chart_;
 
-  frame::ChannelInfo input_;  ///< As last listed.
+  frame::ChannelInfo input_;       ///< As last listed.
+  frame::ChannelInfo live_input_;  ///< The same, but for what was chosen in a record.
   frame::ResultQueue<StepResult> steps_{frame::Delivery::kEvery, this, &MainDialog::ShowStep};
   frame::ResultQueue<Cutoff> cutoffs_{frame::Delivery::kEvery, this, &MainDialog::OnCutoff};
   Worker worker_{port(),

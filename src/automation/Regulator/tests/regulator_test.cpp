@@ -10,10 +10,12 @@
 #include "dsp/statistics.h"
 #include "platform/text.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -513,6 +515,37 @@ TEST_F(Parameters, AnotherInputBeginsTheHistoryAnew) {
       s.input_channel_id = frame::kUnknownChannelId;
     });
     EXPECT_TRUE(WaitFor([&] { return std::abs(chart.Mathly() + chart.Mathdy() - 1.1 * level) < 0.1 * level; }));
+  }
+}
+
+TEST_F(Parameters, AnInputThatIsChosenInARecordLastsAsLongAsThat) {
+  const auto choose = [&](int input, const std::function<void()>& meanwhile) {
+    return InModalDialog([&] { Click(Control(window_, "parameters")); },
+                         [&](QWidget& dialog) {
+                           Choose(Control<QComboBox>(dialog, "input"), input);
+                           meanwhile();
+                           Click(Control(dialog, "apply"));
+                         });
+  };
+  const auto leave = [&] {
+    window_.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    EXPECT_TRUE(WaitFor([&] { return !window_.channels().IsRecord(); }));
+  };
+  ASSERT_TRUE(choose(1, [] {}));
+  const QString title = window_.windowTitle();
+  for (const bool is_applied_later : {false, true}) {
+    const LaggingRecord record(window_.port());
+    ASSERT_TRUE(WaitFor([&] { return window_.channels().IsRecord(); }));
+    ASSERT_TRUE(choose(
+        0, is_applied_later ? std::function(leave) : [] {}));
+    if (!is_applied_later) {
+      EXPECT_EQ(window_.windowTitle(), "Регулятор - Tone1");
+      Click(Control(window_, "regulate"));
+      EXPECT_TRUE(Answer(leave, QMessageBox::Ok).startsWith("Закрыта запись"));
+    }
+    EXPECT_EQ(TextOf(Control(window_, "regulate")), "Включить");
+    EXPECT_EQ(window_.windowTitle(), title);
+    EXPECT_TRUE(WaitForReading(Control(window_, "measured"), 2000, 1));
   }
 }
 
