@@ -413,6 +413,14 @@ TEST(ShockLaw, AProgramThatStoodStillBeforeAShockGivesItAllTheSame) {
   EXPECT_EQ(run.results.table.size(), 10);
 }
 
+TEST(ShockLaw, ShocksThatPlayWhileTheProgramStandsStillAreGivenOnlyOnce) {
+  ShockRun run(TenG());
+  ASSERT_TRUE(run.UntilShocks(3));
+  run.stand.Pass(3);
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(MainPulses(run).size(), 10);
+}
+
 TEST(ShockLaw, NoSpecimenIsStruckOnAndOnWhileEveryAnswerHasAGap) {
   for (const Stage stage : {Stage::kPreliminary, Stage::kMain}) {
     ShockRun run(TenG());

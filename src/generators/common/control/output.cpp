@@ -105,7 +105,10 @@ void Output::Watch() {
   const bool has_restarted = origin_s != std::exchange(origin_s_, origin_s);
   if (has_restarted) queue_end_s_ = kNever;  // A block may have been placed by the old clock.
   const bool has_run_out = drive_end_s_ && !is_resting_ && Time() > drive_end_s_;
-  if (has_restarted || has_run_out || clock_.Now() - last_cycle_ > cycle_period_ + kLongestDelay) return Interrupt();
+  const bool has_stood_still = clock_.Now() - last_cycle_ > cycle_period_ + kLongestDelay;
+  // The pulses that were queued have been played.
+  if (has_stood_still && !has_restarted && is_open_ && !drive_end_s_) last_data_s_ = Time().value_or(last_data_s_);
+  if (has_restarted || has_run_out || has_stood_still) return Interrupt();
   if (!quiet_from_s_) Interrupt();
   OpenIfQuiet();
 }

@@ -72,12 +72,14 @@ void SeriesLaw::Cycle() {
 
 void SeriesLaw::OnInterruption() {
   // A restart of the modules leaves no whole record of a pulse that is due but not yet judged.
-  const bool is_unheard = !pulses_.empty() && Seconds(pulses_.front().start) < output().Time().value_or(now_s_);
+  const double played_s = output().Time().value_or(now_s_);
+  const bool is_unheard = !pulses_.empty() && Seconds(pulses_.front().start) < played_s;
   if (is_unheard && std::exchange(had_gap_, true)) output().InterruptForGaps();
   const auto has_struck = [&](const Pulse& pulse) {
     const double end_s = Seconds(pulse.start) + plan_.strike_share * Seconds(pulse.length);
+    const bool is_whole = unwritten_.empty() || &pulse != &pulses_.back();
     // The cycle may have written some since the trouble was noticed.
-    return end_s <= now_s_ && !output().IsDisturbed(Seconds(pulse.start), end_s);
+    return is_whole && end_s <= played_s && !output().IsDisturbed(Seconds(pulse.start), end_s);
   };
   for (; !pulses_.empty() && has_struck(pulses_.front()); pulses_.pop_front()) {
     if (pulses_.front().kind == Stage::kMain) ++judged_;
