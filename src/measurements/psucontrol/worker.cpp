@@ -28,6 +28,7 @@ std::optional<PsuState> Worker::Finish() {
   const bool was_restored = known_.has_status;
   const bool were_on = wishes_.OwedOutputs().value_or(known_.state.outputs != 0);
   wishes_.Add({Setting::kOutputs, 0});
+  has_new_switch_ = true;
   is_last_round_ = true;
   ended_.wait_for(lock, kClosingTime, [this] { return has_ended_; });
   lock.unlock();

@@ -137,17 +137,20 @@ TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
 }
 
 TEST(Psucontrol, SwitchesOffBeforeASlowSupplyHasToldAllReadings) {
-  WriteFile(StateFilePath(), frame::ToBytes(kStored));
-  SimulatedSupply supply("COM1");
-  RunningDialog<MainDialog> dialog;
-  ASSERT_TRUE(WaitForReading(Control(dialog, "voltage1"), 3, 0));
-  supply.DelayReadings(std::chrono::milliseconds(700));
-  const auto received_last = [&](const QString& command) { return supply.Received().last() == command; };
-  for (const char* query : {"VOUT2 ", "IOUT1 "}) ASSERT_TRUE(WaitFor([&] { return received_last(query); }));
-  Click(Control(dialog, "outputs"));
-  ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 0; }));
-  const QStringList received = supply.Received();
-  EXPECT_GT(received.lastIndexOf("IOUT1 "), received.lastIndexOf("VOUT1 "));
+  for (const char* button : {"outputs", "exit"}) {
+    WriteFile(StateFilePath(), frame::ToBytes(kStored));
+    SimulatedSupply supply("COM1");
+    RunningDialog<MainDialog> dialog;
+    ASSERT_TRUE(WaitForReading(Control(dialog, "voltage1"), 3, 0));
+    supply.DelayReadings(std::chrono::milliseconds(700));
+    const auto received_last = [&](const QString& command) { return supply.Received().last() == command; };
+    for (const char* query : {"VOUT2 ", "IOUT1 "}) ASSERT_TRUE(WaitFor([&] { return received_last(query); }));
+    Click(Control(dialog, button));
+    if (dialog.IsClosing()) dialog.Shutdown();
+    ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 0; }));
+    const QStringList received = supply.Received();
+    EXPECT_GT(received.lastIndexOf("IOUT1 "), received.lastIndexOf("VOUT1 ")) << button;
+  }
 }
 
 TEST(Psucontrol, RepeatsTheLimitsWhenTheSupplyExceedsOne) {
