@@ -489,6 +489,20 @@ TEST(ShockLaw, ShocksThatRestartTheModulesEachTimeRaiseAnAlarm) {
   EXPECT_LE(restarts, 8);
 }
 
+TEST(ShockLaw, ASensorThatComesOffIsNoticedAlsoWhileTheModulesRestartNowAndThen) {
+  SHOCKPROFILE profile = TenG();
+  profile.shock_count = 100;
+  ShockRun run(profile);
+  ASSERT_TRUE(run.UntilShocks(3));
+  run.stand.Rewire(test::StandardShaker(0));
+  shaker::JournalEntry alarm;
+  for (int restart = 0; alarm.text.isEmpty() && restart < 4; ++restart) {
+    alarm = run.UntilAlarm(6);
+    run.stand.RestartModules();
+  }
+  EXPECT_EQ(alarm.text, kLinkLost);
+}
+
 TEST(ShockLaw, ALostBlockStopsNoNoiseUnlessItsLimitsGoUnwatched) {
   ShockRun run(TenG());
   const auto quietest = [&](double period_s) {

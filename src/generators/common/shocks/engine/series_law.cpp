@@ -91,6 +91,7 @@ void SeriesLaw::OnInterruption() {
 
 void SeriesLaw::OnPause(bool /*by_alarm*/) {
   SilenceAndDropPulses();
+  heard_s_.reset();
   judged_ = status_.shocks_done;
   Report({});
 }
@@ -234,7 +235,7 @@ void SeriesLaw::SilenceAndDropPulses() {
   unwritten_.clear();
   for (; !pulses_.empty() && IsTouched(pulses_.back()); pulses_.pop_back()) next_start_ = pulses_.back().start;
   next_start_ = std::max(next_start_, Samples(output().Time().value_or(now_s_) + kRestartLeadS));
-  heard_s_.reset();
+  if (status_.shocks_done == 0) heard_s_.reset();
 }
 
 bool SeriesLaw::IsTouched(const Pulse& pulse) {
