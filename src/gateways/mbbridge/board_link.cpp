@@ -3,6 +3,7 @@
 #include <map>
 
 #include "drivers/boards/spi_link.h"
+#include "formats/crc16.h"
 #include "formats/late_replies.h"
 #include "platform/thread_priority.h"
 
@@ -151,9 +152,12 @@ class SerialConversation {
     // Wrong bits do not change a reply's length, even if it comes twice, and a lost byte hardly does.
     const QByteArrayView reply = QByteArrayView(heard_).sliced(late_bytes_);
     const int told_bytes = reply.size() > 2 ? static_cast<std::uint8_t>(reply[2]) : 0;
+    const QByteArrayView told_reply = reply.first(std::min<qsizetype>(reply.size(), kReadFrameBytes + told_bytes));
+    const bool is_of_another = formats::Crc16Modbus(told_reply) == 0;  // It is sound, and yet has not been taken.
     for (const int bytes : {told_bytes, 2 * poll.register_count}) {
       const qsizetype whole = kReadFrameBytes + bytes;
-      if (reply.size() != whole && reply.size() != whole - 1 && reply.size() != 2 * whole) continue;
+      const bool fits = reply.size() == whole || reply.size() == whole - 1 || reply.size() == 2 * whole;
+      if (is_of_another || !fits) continue;
       taken_.push_back({poll.node, poll.start_register, bytes, sent_});
       return;
     }

@@ -293,6 +293,24 @@ TEST_F(SensorsOnLine, AreAskedWhenTheRequestLeavesHoweverLongTheLineWasBusyBefor
   EXPECT_GT(sent, 10);
 }
 
+TEST_F(SensorsOnLine, LoseNoSamplesWithTheLateReplyOfAnother) {
+  struct Line : FaultyLine {
+    using FaultyLine::FaultyLine;
+    drivers::BoardStatus Write(QByteArrayView request) override {
+      QByteArray of_another = request.toByteArray();
+      of_another[0] = 3;
+      return FaultyLine::Write(of_another);
+    }
+  };
+  const BoardExchange line = SerialExchange(std::make_shared<Line>(clock, Faults{}, 0), LineWord{57'600}, clock);
+  sensors.AddChannel(sensors.BeginWalk({0, 2}), 0, ImageAt(0), clock.Now());
+  clock.Advance(100ms);
+  SensorTransfer poll = sensors.SchedulePoll(0, clock.Now()).value();
+  line(poll, {});
+  EXPECT_TRUE(poll.is_sent);
+  EXPECT_EQ(poll.taken.size(), 0u);
+}
+
 TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
   const Time asked = Time() + 100s;
   SampleRing ring(kRateHz);
