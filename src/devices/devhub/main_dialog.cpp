@@ -271,7 +271,8 @@ void CDevhubDlg::RefreshModel() {
 void CDevhubDlg::ScheduleAutosave() {
   if (!autosave_ || !change_is_pending_) return;
   SetBusy(true);
-  autosave_timer_.start(kAutosaveDelay);
+  // A running one is left alone, as a program whose channel comes and goes would put the save off for ever.
+  if (!autosave_timer_.isActive()) autosave_timer_.start(kAutosaveDelay);
 }
 
 void CDevhubDlg::SetBusy(bool busy) {

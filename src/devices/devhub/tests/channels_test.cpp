@@ -275,6 +275,19 @@ TEST(Saving, WaitsForTheUserWithoutAutosaveIsMadeAtExitWithItAndTellsOfAFailure)
   EXPECT_EQ(InDevicesFile("//Shift"), "3");
 }
 
+TEST(Saving, IsNotPutOffByAProgramWhoseChannelComesAndGoes) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  const test::Client client;
+  Hub hub;
+  hub.Edit("Sig_1_1", nullptr, [](QWidget& dialog) { test::Type(Control(dialog, "shift"), "1"); });
+  int comings = 0;
+  for (; comings < 15 && !QFile::exists(DevicesPath()); ++comings) {
+    const test::Publisher other("Other", 1000);
+    test::RunEventsFor(std::chrono::milliseconds(400));
+  }
+  EXPECT_LT(comings, 15);
+}
+
 TEST(Saving, AConfirmedEditOutlastsARefreshAndAReplug) {
   const test::RigModule module{.inputs = {Dc(0)}};
   const test::Rig rig({module});
