@@ -165,6 +165,11 @@ std::optional<qxadc::DeviceInfoBlock> device::read_settings() const {
   return block;
 }
 
+bool device::is_getting_settings() const {
+  const std::optional<Identity> present = control_ ? Present() : std::nullopt;
+  return present && IsGettingSettings(*present);
+}
+
 std::optional<device::Status> device::read_status() const {
   const auto block = Open().Get<qxadc::DeviceInfoBlock>(qxadc::QxGetInfo);
   if (!block) return std::nullopt;

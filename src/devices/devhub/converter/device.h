@@ -89,6 +89,8 @@ class device {
   void CancelEdits();
   /// While it blinks, with the inputs and supplies that it will get back.
   std::optional<qxadc::DeviceInfoBlock> read_settings() const;
+  /// Whether these may lack what is unsaved: for a moment, or for good when the server has died just then.
+  bool is_getting_settings() const;
   std::optional<Status> read_status() const;
   std::optional<qxadc::PtpSettings> read_ptp() const;
   [[nodiscard]] bool save_ptp(const qxadc::PtpSettings& settings);

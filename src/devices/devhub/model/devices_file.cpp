@@ -85,7 +85,7 @@ void StoreLines(const converter::PortEdits& edits, const formats::DeviceSettings
 std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file) {
   const formats::DeviceConfig* const stored = formats::FindDevice(file, node.module->type(), node.module->serial());
   const std::optional<qxadc::DeviceInfoBlock> block = node.module->read_settings();
-  if (!block) return std::nullopt;
+  if (!block || node.module->is_getting_settings()) return std::nullopt;
 
   formats::DeviceConfig device{node.name, node.module->type(), node.module->serial(), SettingsIn(*block), {}};
   StoreLines(node.module->port_edits(), stored ? stored->settings : formats::DeviceSettings(), device.settings);

@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QMetaProperty>
+#include <csignal>
 #include <thread>
 
 #include "formats/sensors_config.h"
@@ -565,6 +566,19 @@ TEST_F(SupplySwitch, IsSavedAsSetWhileTheServerIsUndoingIt) {
   hub_->Give("save");
   server.join();
   EXPECT_EQ(InDevicesFile("//HCPChannel"), "2");
+}
+
+TEST_F(SupplySwitch, IsSavedAsSetAlsoWhereTheServerHasDiedWhileUndoingIt) {
+  Edit("ok", {"icp"});
+  const auto server = static_cast<pid_t>(test::ProcessesInHome("acqserver").at(0));
+  kill(server, SIGSTOP);
+  std::int32_t& look = client_.PointAllInfo().Module[0].look;
+  ++look;
+  qxadc::QxSetHCPADC(15, 0, 1, 0);
+  hub_->Give("save");
+  EXPECT_EQ(InDevicesFile("//HCPChannel"), "2");
+  ++look;
+  kill(server, SIGCONT);
 }
 
 TEST_F(SupplySwitch, IsSparedByCancelWhereAnotherProgramHasStoredIt) {
