@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
+#include <utility>
 
 #include "automation/Regulator/output.h"
 #include "qxadc/qxadc.h"
@@ -15,79 +17,111 @@ namespace {
 constexpr int kModule = 0;
 constexpr int kDone = dataport::Code::kOk;
 
-class ModuleOutput : public Output {
+/// What a step asks of the output.
+struct Order {
+  Settings settings;
+  int adoption;  ///< The settings are new when it is.
+  std::optional<Drive> drive;
+};
+
+/// A line or channel as the thread of the host's calls knows it. Only Replace() may be called from another.
+class Switch {
  public:
-  ModuleOutput(dataport::CDataportCtrl& port, const Settings& settings)
-      : port_(port), channel_(settings.output_channel), module_(FirstModule()), kind_(settings.output_kind()) {}
+  Switch(dataport::CDataportCtrl& port, int channel) : port_(port), channel_(channel), module_(FirstModule(port)) {}
+  virtual ~Switch() = default;
 
-  int Channel() const final { return channel_; }
-
-  bool Adopt(const Settings& settings) final {
-    return settings.output_kind() == kind_ && settings.output_channel == channel_ && IsStillFirst() && SetUp(settings);
+  static server::ListedModule FirstModule(const dataport::CDataportCtrl& port) {
+    const server::ModuleS& module = port.PointAllInfo().Module[kModule];
+    return {module.Type, module.Dsp, module.Serial};
   }
+  /// The server's calls name the module only by its place.
+  bool IsStillFirst() const { return FirstModule(port_) == module_; }
+
+  /// Only the latest order counts. Returns the one that has not been carried out.
+  std::optional<Order> Replace(std::optional<Order> order) {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(order_, std::move(order));
+  }
+  void CarryOut() {
+    const std::optional<Order> order = Replace(std::nullopt);
+    if (!order) return;
+    if (order->adoption != adoption_) {
+      if (!IsStillFirst() || !SetUp(order->settings)) return void(SwitchOff());
+      adoption_ = order->adoption;
+    }
+    order->drive ? Write(*order->drive) : Rest();
+  }
+  /// Returns a `qxadc::Status`.
+  virtual int SwitchOff() = 0;
 
  protected:
-  /// Also makes the next step write the output, whatever the last one did.
+  /// Also makes the next order write the output, whatever the last one did.
   virtual bool SetUp(const Settings& settings) = 0;
-  /// The server's calls name the module only by its place.
-  bool IsStillFirst() const { return FirstModule() == module_; }
+  virtual void Write(const Drive& drive) = 0;
+  virtual void Rest() = 0;
 
   dataport::CDataportCtrl& port_;
   const int channel_;
   const server::ListedModule module_;
 
  private:
-  server::ListedModule FirstModule() const {
-    const server::ModuleS& module = port_.PointAllInfo().Module[kModule];
-    return {module.Type, module.Dsp, module.Serial};
-  }
-
-  const OutputKind kind_;
+  std::mutex mutex_;
+  std::optional<Order> order_;
+  int adoption_ = 0;
 };
 
-class LineOutput final : public ModuleOutput {
+class Line final : public Switch {
  public:
-  using ModuleOutput::ModuleOutput;
-  ~LineOutput() override { SwitchOff(); }
+  using Switch::Switch;
 
-  void Write(const Drive& drive, double) override {
+  int SwitchOff() override {
+    is_high_.reset();
+    const bool is_off = IsStillFirst() && port_.ClrBitDigOutput(kModule, channel_) == kDone;
+    const int status = is_off ? int{qxadc::kOk} : server::CallModule(module_, qxadc::QxClrBitDigOutput, channel_);
+    if (status == qxadc::kOk) is_high_ = false;
+    return status;
+  }
+
+ private:
+  void Write(const Drive& drive) override {
     if (is_high_ == drive.line_high) return;
-    if (!drive.line_high) return SwitchOff();
+    if (!drive.line_high) return Rest();
     is_high_.reset();
     if (IsStillFirst() && port_.SetBitDigOutput(kModule, channel_) == kDone) is_high_ = true;
   }
 
-  void Rest(std::optional<double>) override { SwitchOff(); }
+  void Rest() override { SwitchOff(); }
 
- private:
   bool SetUp(const Settings&) override {
     is_high_.reset();
     const int enabled = port_.GetDigOutEnable(kModule), line = 1 << channel_;
-    if (enabled < 0 || channel_ >= port_.GetDigBits(kModule)) return false;
+    if (enabled < 0) return false;
     if (enabled & line) return true;
     SwitchOff();  // It must not come on as it becomes an output.
     return port_.SetDigOutEnable(kModule, enabled | line) == kDone;
   }
 
-  void SwitchOff() {
-    is_high_.reset();
-    if ((IsStillFirst() && port_.ClrBitDigOutput(kModule, channel_) == kDone) ||
-        server::CallModule(module_, qxadc::QxClrBitDigOutput, channel_) == qxadc::kOk) {
-      is_high_ = false;
-    }
-  }
-
   std::optional<bool> is_high_;  ///< empty while it is not known
 };
 
-class PwmOutput final : public ModuleOutput {
+class PwmChannel final : public Switch {
  public:
-  using ModuleOutput::ModuleOutput;
-  ~PwmOutput() override { Stop(); }
+  using Switch::Switch;
 
-  void Write(const Drive& drive, double) override {
+  int SwitchOff() override {
+    is_running_.reset();
+    const bool is_stopped = IsStillFirst() && port_.StopPWM(kModule, channel_) == kDone;
+    const int status = is_stopped
+                           ? int{qxadc::kOk}
+                           : server::CallModule(module_, qxadc::QxStopPWM, channel_ == 0, channel_ == 1, channel_ == 2);
+    if (status == qxadc::kOk) is_running_ = false;
+    return status;
+  }
+
+ private:
+  void Write(const Drive& drive) override {
     const auto duty = static_cast<int>(drive.pwm_duty * counts_ + rounding_);
-    if (!IsStillFirst()) return Stop();
+    if (!IsStillFirst()) return void(SwitchOff());
     if (is_running_ == true && duty == duty_) return;
     duty_ = duty;
     // The duty first, or the channel would start with an old one.
@@ -96,11 +130,10 @@ class PwmOutput final : public ModuleOutput {
     is_running_ = is_written ? std::optional(true) : std::nullopt;
   }
 
-  void Rest(std::optional<double>) override {
-    if (is_running_ != false) Stop();
+  void Rest() override {
+    if (is_running_ != false) SwitchOff();
   }
 
- private:
   bool SetUp(const Settings& settings) override {
     constexpr double kClockHz = 96e6, kLeastDivider = 48, kFewestCounts = 10, kMostCounts = 1000;
     is_running_.reset();
@@ -109,14 +142,7 @@ class PwmOutput final : public ModuleOutput {
     const double clocks_in_period = kClockHz / settings.pwm_frequency;
     const double divider = std::clamp(std::round(clocks_in_period / kMostCounts), kLeastDivider, kClockHz);
     counts_ = static_cast<int>(std::clamp(std::round(clocks_in_period / divider), kFewestCounts, kMostCounts));
-    return port_.GetPWMEnable(kModule) == 1 && port_.SetFreqPWM(kModule, static_cast<int>(divider), counts_) == kDone;
-  }
-
-  void Stop() {
-    const bool is_stopped =
-        (IsStillFirst() && port_.StopPWM(kModule, channel_) == kDone) ||
-        server::CallModule(module_, qxadc::QxStopPWM, channel_ == 0, channel_ == 1, channel_ == 2) == qxadc::kOk;
-    is_running_ = is_stopped ? std::optional(false) : std::nullopt;
+    return port_.SetFreqPWM(kModule, static_cast<int>(divider), counts_) == kDone;
   }
 
   int counts_ = 0;  ///< of a period
@@ -125,15 +151,60 @@ class PwmOutput final : public ModuleOutput {
   std::optional<bool> is_running_;  ///< empty while it is not known
 };
 
+/// Passes each step's order on, and waits for none.
+class DigitalOutput final : public Output {
+ public:
+  DigitalOutput(HostCalls& calls, dataport::CDataportCtrl& port, const Settings& settings)
+      : calls_(calls), port_(port), kind_(settings.output_kind()), channel_(settings.output_channel) {
+    if (settings.pwm) {
+      switch_ = std::make_shared<PwmChannel>(port, channel_);
+    } else {
+      switch_ = std::make_shared<Line>(port, channel_);
+    }
+  }
+  ~DigitalOutput() override {
+    switch_->Replace(std::nullopt);
+    // Nobody else repeats it now, and an "on" that still waits at the host would be carried out first.
+    calls_.Add([&calls = calls_, output = switch_] {
+      while (output->SwitchOff() == qxadc::kTimeOut && !calls.IsEnding()) {
+      }
+    });
+  }
+
+  int Channel() const override { return channel_; }
+
+  bool Adopt(const Settings& settings) override {
+    const bool is_same = settings.output_kind() == kind_ && settings.output_channel == channel_;
+    if (!is_same || !switch_->IsStillFirst()) return false;
+    settings_ = settings;
+    ++adoption_;
+    // The host has published both.
+    return settings.pwm ? port_.GetPWMEnable(kModule) == 1
+                        : port_.GetDigOutEnable(kModule) >= 0 && channel_ < port_.GetDigBits(kModule);
+  }
+
+  void Write(const Drive& drive, double) override { Pass(drive); }
+  void Rest(std::optional<double>) override { Pass(std::nullopt); }
+
+ private:
+  void Pass(const std::optional<Drive>& drive) {
+    if (switch_->Replace(Order{settings_, adoption_, drive})) return;
+    calls_.Add([output = switch_] { output->CarryOut(); });
+  }
+
+  HostCalls& calls_;
+  dataport::CDataportCtrl& port_;
+  const OutputKind kind_;
+  const int channel_;
+  std::shared_ptr<Switch> switch_;
+  Settings settings_;
+  int adoption_ = 0;
+};
+
 }  // namespace
 
-std::unique_ptr<Output> OpenDigitalOutput(dataport::CDataportCtrl& port, const Settings& settings) {
-  std::unique_ptr<Output> output;
-  if (settings.pwm) {
-    output = std::make_unique<PwmOutput>(port, settings);
-  } else {
-    output = std::make_unique<LineOutput>(port, settings);
-  }
+std::unique_ptr<Output> OpenDigitalOutput(HostCalls& calls, dataport::CDataportCtrl& port, const Settings& settings) {
+  auto output = std::make_unique<DigitalOutput>(calls, port, settings);
   if (!output->Adopt(settings)) return nullptr;
   output->Rest(std::nullopt);
   return output;

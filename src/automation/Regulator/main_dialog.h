@@ -27,7 +27,10 @@ class MainDialog : public frame::Instrument<Settings> {
   void OnServerFileMode(int) override { ReconfigureAndRestart(); }
   void OnServerStartFile(int) override { ReconfigureAndRestart(); }
   void OpenParameters() override;
-  void OnClosing() override { worker_.ReleaseOutput(); }
+  void OnClosing() override {
+    hide();  // The modules' host may be long in answering.
+    worker_.ReleaseOutput();
+  }
 
   void LayOut();
   /// `input_`, or the one to return to when that was chosen in a record that has ended.

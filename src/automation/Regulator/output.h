@@ -4,15 +4,17 @@
 #include <optional>
 
 #include "automation/Regulator/control_law.h"
+#include "automation/Regulator/host_calls.h"
 #include "server/dataport/dataport.h"
 
 namespace qelora::regulator {
 
 /// What the regulator drives. It is off when it has been opened, and again when it is destroyed, also without a server.
+/// For a digital one that holds as soon as the modules' host has done its calls.
 class Output {
  public:
   /// Null when there is no such output, or no free one. In place of a busy DAC output it takes the first free one.
-  static std::unique_ptr<Output> Open(dataport::CDataportCtrl& port, const Settings& settings);
+  static std::unique_ptr<Output> Open(HostCalls& calls, dataport::CDataportCtrl& port, const Settings& settings);
   virtual ~Output() = default;
 
   virtual int Channel() const = 0;
@@ -29,10 +31,10 @@ class Output {
 std::optional<double> DacLevelLimit(const dataport::CDataportCtrl& port, int dac_channel);
 
 std::unique_ptr<Output> OpenDacOutput(dataport::CDataportCtrl& port, const Settings& settings);
-std::unique_ptr<Output> OpenDigitalOutput(dataport::CDataportCtrl& port, const Settings& settings);
+std::unique_ptr<Output> OpenDigitalOutput(HostCalls& calls, dataport::CDataportCtrl& port, const Settings& settings);
 
-inline std::unique_ptr<Output> Output::Open(dataport::CDataportCtrl& port, const Settings& settings) {
-  return settings.output_digital ? OpenDigitalOutput(port, settings) : OpenDacOutput(port, settings);
+inline std::unique_ptr<Output> Output::Open(HostCalls& calls, dataport::CDataportCtrl& port, const Settings& settings) {
+  return settings.output_digital ? OpenDigitalOutput(calls, port, settings) : OpenDacOutput(port, settings);
 }
 
 }  // namespace qelora::regulator

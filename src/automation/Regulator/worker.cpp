@@ -36,7 +36,7 @@ std::optional<int> Worker::Configure(const Settings& settings, const dataport::C
   const bool keeps_output = output_ && output_->Adopt(settings);
   if (!keeps_output) {
     output_.reset();
-    output_ = Output::Open(port(), settings);
+    output_ = Output::Open(host_calls_, port(), settings);
     // Another module has become the first, and what hangs on its line is not what the user has switched on.
     if (is_on_ && output_ && wants_same_line) CutOff(Cutoff::kNewModule);
   }
@@ -77,6 +77,7 @@ void Worker::SetTime(double time_s) {
 void Worker::ReleaseOutput() {
   const Hold hold(*this);
   output_.reset();
+  host_calls_.Finish();
 }
 
 Worker::Next Worker::RunPass() {

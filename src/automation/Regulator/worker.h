@@ -40,7 +40,7 @@ class Worker : public frame::CCustomThreadDataport {
   /// Begins the profile and the PID law anew, at the input's present time.
   void Restart();
   void SetTime(double time_s) override;
-  /// Switches the output off and gives it back.
+  /// Switches the output off for the last time and gives it back. Waits for the modules' host.
   void ReleaseOutput();
 
  private:
@@ -62,6 +62,7 @@ class Worker : public frame::CCustomThreadDataport {
   Settings settings_;
   bool is_on_ = false;
   ControlLoop loop_;
+  HostCalls host_calls_;
   std::unique_ptr<Output> output_;
   automation::Source input_;
   std::optional<QString> shown_unit_;  ///< Of the input, as the user sees it; empty while it is not listed.

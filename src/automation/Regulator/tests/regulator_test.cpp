@@ -161,6 +161,7 @@ enum class Ending {
   kSigterm,
   kKilled,
   kServerLost,
+  kHostStopped,
   kOtherOutput,
   kNewSensitivity,
   kNan,
@@ -198,6 +199,14 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
     case Ending::kServerLost:
       for (const qint64 server : ProcessesInHome("acqserver")) kill(server, SIGKILL);
       break;
+    case Ending::kHostStopped: {
+      const qint64 host = ProcessesInHome("qxhost").value(0);
+      const QScopeGuard go_on([=] { kill(host, SIGCONT); });
+      ASSERT_TRUE(Suspend(host));
+      bench.program.Stop();
+      QThread::sleep(2);
+      break;
+    }
     case Ending::kOtherOutput:
       bench.Send({{kPwm, 0}, {kOutput, 2}});
       break;
@@ -235,9 +244,51 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
 INSTANTIATE_TEST_SUITE_P(Regulator, DigitalOutput,
                          testing::Combine(testing::Bool(),
                                           testing::Values(Ending::kSwitchedOff, Ending::kClose, Ending::kSigterm,
-                                                          Ending::kKilled, Ending::kServerLost, Ending::kOtherOutput,
-                                                          Ending::kNewSensitivity, Ending::kNan, Ending::kInputGone,
-                                                          Ending::kInputStalls, Ending::kNewUnit)));
+                                                          Ending::kKilled, Ending::kServerLost, Ending::kHostStopped,
+                                                          Ending::kOtherOutput, Ending::kNewSensitivity, Ending::kNan,
+                                                          Ending::kInputGone, Ending::kInputStalls, Ending::kNewUnit)));
+
+class StoppedHost : public testing::TestWithParam<bool> {};
+
+TEST_P(StoppedHost, HoldsUpNeitherTheWindowNorTheOffThatIsOwed) {
+  const bool is_pwm = GetParam();
+  const RigModule module{.type = 6, .inputs = {Dc(0)}, .dac_outputs = 1, .trace = ScratchPath("trace")};
+  const Rig rig(module);
+  const auto wait_for_port = [&](std::uint32_t lines, bool is_running) {
+    return WaitFor([&] {
+      const std::vector<PortChange> changes = Trace(module).PortChanges();
+      return !changes.empty() && changes.back().lines == lines && (changes.back().pwm[1] > 0) == is_running;
+    });
+  };
+  Client client;
+  auto sensor = std::make_unique<Sensor>(client, 100, 0);
+  RunningDialog<MainDialog> window;
+  window.Edit([&](Settings& s) {
+    s.input_channel_id = client.ChannelId(client.WaitForChannel("Sensor")).value();
+    s.output_digital = s.output_channel = 1;
+    s.pwm = is_pwm;
+    s.set_value = 1000;
+  });
+  auto& button = Control<QPushButton>(window, "regulate");
+  Click(button);
+  ASSERT_TRUE(wait_for_port(is_pwm ? 0 : 0b10, is_pwm));
+
+  const qint64 host = ProcessesInHome("qxhost").value(0);
+  const QScopeGuard go_on([=] { kill(host, SIGCONT); });
+  ASSERT_TRUE(Suspend(host));
+  const auto stopped_at = std::chrono::steady_clock::now();
+  sensor.reset();
+  EXPECT_TRUE(WaitForText(Control(window, "measured"), "No Data"));
+  EXPECT_TRUE(WaitFor([&] { return window.windowTitle() == "Регулятор - Sensor (отключен)"; }));
+  Click(button);
+  EXPECT_EQ(TextOf(button), "Включить");
+  window.Edit([](Settings& s) { s.output_channel = 2; });
+  EXPECT_LT(std::chrono::steady_clock::now() - stopped_at, std::chrono::seconds(10));
+  kill(host, SIGCONT);
+  EXPECT_TRUE(wait_for_port(0, false));
+}
+
+INSTANTIATE_TEST_SUITE_P(Regulator, StoppedHost, testing::Bool());
 
 TEST(Regulator, TheLineIsLowWhileItsAdcInputIsSwitchedOff) {
   Bench bench;
@@ -502,7 +553,7 @@ TEST_F(Parameters, AreLimitedAndApplyingThemSwitchesRegulationOff) {
                               Click(Control(dialog, "apply"));
                             }));
   EXPECT_EQ(TextOf(Control(window_, "regulate")), "Включить");
-  EXPECT_EQ(window_.port().GetDigOutEnable(0), 1 << 5);
+  EXPECT_TRUE(WaitFor([&] { return window_.port().GetDigOutEnable(0) == 1 << 5; }));
   EXPECT_EQ(window_.port().IsFreeChanDac(0), 0);
   EXPECT_TRUE(WaitForReading(Control(window_, "measured"), 2000, 1));
 }
