@@ -33,9 +33,11 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
   const Hold hold(*this);
   RecordingPlan plan = PlanRecording(settings, channels);
   const double time_zero_s = port().GetStartTime();
-  if (plan != plan_ || time_zero_s != time_zero_s_) recorder_.reset();
+  const bool is_for_record = port().IsFileGPS() != 0;
+  if (plan != plan_ || time_zero_s != time_zero_s_ || is_for_record != is_for_record_) recorder_.reset();
   plan_ = std::move(plan);
   time_zero_s_ = time_zero_s;
+  is_for_record_ = is_for_record;
   channels_.clear();
   for (int row = 0; row < settings.rows.count; ++row) {
     const int channel = settings.rows.channels[row];
@@ -63,6 +65,9 @@ RowReader::Next RowReader::RunPass() {
     channel.Follow();
     if (!MarkInUse(channel.index())) return Next::kEnd;
   }
+  // The server tells of a record up to a second after its time has become the record's, which may still stand where an
+  // earlier one was left. Counted in it, the rows would get gaps for seconds that they have points for.
+  if ((port().IsFileGPS() != 0) != is_for_record_) return Next::kAfterPollInterval;
   FollowLeapOfPlayback();
   const bool is_behind = recorder_->Advance();
   while (std::optional<IntervalPoints> points = recorder_->TakePoints()) handler_(std::move(*points));

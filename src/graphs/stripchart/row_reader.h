@@ -43,7 +43,8 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   const Handler handler_;
   RecordingPlan plan_;
   double time_zero_s_ = 0;
-  double server_time_s_ = 0;  ///< At the last pass.
+  bool is_for_record_ = false;  ///< Whether a record played at the last `Start`.
+  double server_time_s_ = 0;    ///< At the last pass.
   std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
   std::vector<frame::BlockForecast> forecasts_;  ///< By row.

@@ -54,6 +54,10 @@ double Cell(const QString& line, int row) {
   return line.section('\t', row + 1, row + 1).toDouble();
 }
 
+QDateTime DateOf(const QString& line) {
+  return QDateTime::fromString(line.section('\t', 0, 0), u"yyyy/MM/dd  HH:mm:ss");
+}
+
 void SetRows(Settings& settings, const std::vector<std::pair<int, Kind>>& rows, double interval_s) {
   settings.rows = {};
   settings.rows.count = static_cast<int>(rows.size());
@@ -124,11 +128,8 @@ TEST(Stripchart, LinesBearTheTimesAtWhichTheyWereMeasuredAlsoBesideALateRow) {
   }
   ASSERT_TRUE(WaitForLines(18));
   const QStringList lines = DataLines();
-  const auto date_of = [](const QString& line) {
-    return QDateTime::fromString(line.section('\t', 0, 0), u"yyyy/MM/dd  HH:mm:ss");
-  };
   for (int i = 0; i < 18; ++i) {
-    EXPECT_NEAR(static_cast<double>(date_of(lines[0]).secsTo(date_of(lines[i]))), 0.5 * i, 1.5) << i;
+    EXPECT_NEAR(static_cast<double>(DateOf(lines[0]).secsTo(DateOf(lines[i]))), 0.5 * i, 1.5) << i;
   }
 }
 
@@ -311,12 +312,9 @@ TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
   Click(Control(program, "stop"));
   auto& chart = Control<glchart::CGlchartCtrl>(program, "chart");
   // Stopped, the log and the axis come to the same end.
-  const auto date_of = [](const QString& line) {
-    return QDateTime::fromString(line.section('\t', 0, 0), u"yyyy/MM/dd  HH:mm:ss");
-  };
   ASSERT_TRUE(WaitFor([&] {
     const QStringList lines = DataLines();
-    const double before_s = static_cast<double>(date_of(lines[0]).secsTo(date_of(lines[old_lines.size()])));
+    const double before_s = static_cast<double>(DateOf(lines[0]).secsTo(DateOf(lines[old_lines.size()])));
     const double added_s = 0.1 * static_cast<double>(lines.size() - old_lines.size());
     return chart.Xend() > before_s + added_s - 0.01 && chart.Xend() < before_s + added_s + 1.01;
   }));
@@ -343,7 +341,7 @@ TEST(Stripchart, AStepOfTheClockMovesTheDatesAndLosesNoPoint) {
   for (const int step_s : {3600, -3600}) {
     clock.Set(step_s);
     ASSERT_TRUE(WaitFor([&] {
-      const QDateTime dated = QDateTime::fromString(DataLines().back().section('\t', 0, 0), u"yyyy/MM/dd  HH:mm:ss");
+      const QDateTime dated = DateOf(DataLines().back());
       return dated.isValid() && std::abs(QDateTime::currentDateTime().secsTo(dated) - step_s) < 60;
     })) << step_s;
     ASSERT_TRUE(WaitForLines(DataLines().size() + 3));
@@ -395,11 +393,21 @@ TEST(Stripchart, APlayedRecordStaysOutOfTheLogOfTheLiveChannelWithItsName) {
   ASSERT_TRUE(WaitFor([&] { return program.channels().IsRecord(); }));
   ASSERT_TRUE(record.PlayToEnd());
   EXPECT_TRUE(WaitForLines(30, LogPath("plot1.dtu")));
-  program.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
-  ASSERT_TRUE(WaitFor([&] { return !program.channels().IsRecord(); }));
-  ASSERT_TRUE(WaitForLines(static_cast<int>(DataLines().size()) + 5));
+  const auto leave = [&] {
+    program.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    return WaitFor([&] { return !program.channels().IsRecord(); }) &&
+           WaitForLines(static_cast<int>(DataLines().size()) + 5);
+  };
+  ASSERT_TRUE(leave());
+  // The server still stands at the end of the first record when it enters another.
+  const test::LaggingRecord other(program.port());
+  ASSERT_TRUE(WaitFor([&] { return program.channels().IsRecord(); }));
+  ASSERT_TRUE(leave());
+  QDateTime latest = DateOf(DataLines()[0]);
   for (const QString& line : DataLines()) {
     EXPECT_TRUE(line.endsWith("nan") || std::abs(Cell(line, 0) - 1000) < 1) << line.toStdString();
+    EXPECT_GE(latest.secsTo(DateOf(line)), -1) << line.toStdString();
+    latest = std::max(latest, DateOf(line));
   }
 }
 
