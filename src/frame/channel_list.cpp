@@ -139,8 +139,12 @@ void ChannelList::Locate(std::int32_t& index, std::int32_t& id, const dataport::
   if (const std::optional<int> found = is_in_use ? Locate(in_use) : std::nullopt) {
     index = *found;
     id = (*this)[index].id;
-  } else if (!is_in_use || IsRecord()) {
+  } else if (!is_in_use) {
     Locate(index, id);
+  } else if (IsRecord()) {
+    // The played channel at its place, or the last one.
+    index = std::clamp(index, 0, Count() - 1);
+    while (!channels_[index].from_record) --index;
   } else if ((*this)[index].id == id) {
     index = -1;
   }

@@ -81,6 +81,7 @@ TEST(ChannelList, AChannelInUseThatIsAwayIsNotTakenForItsTwin) {
   ChannelInfo returned = kB, late_twin = kTwin;
   returned.number = kC.number + 1;
   late_twin.number = kC.number + 2;
+  const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), ResultOf("twin", kB.id, kTwin.number)});
   const struct {
     ChannelList list;
     int from, to;
@@ -88,7 +89,10 @@ TEST(ChannelList, AChannelInUseThatIsAwayIsNotTakenForItsTwin) {
                {ChannelList({kA, kTwin, kC}), 1, -1},
                {ChannelList({kA, kTwin, kC}), 0, 0},
                {ChannelList({kTwin, kA, returned}), -1, 2},
-               {ChannelList({late_twin, kA, returned}), -1, 2}};
+               {ChannelList({late_twin, kA, returned}), -1, 2},
+               {record, 1, 1},
+               {record, 2, 1},
+               {record, -1, 0}};
   for (const auto& [list, from, to] : cases) {
     std::int32_t index = from, id = kB.id;
     list.Locate(index, id, in_use);
