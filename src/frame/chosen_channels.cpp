@@ -91,7 +91,9 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
       choice.in_use = measured.Ref();
       choice.place = index;
       // Also when its program has been started again: a twin that comes from now on does not take its place.
-      if (choice.meant.id == kUnknownChannelId || present.Locate(choice.meant) == index) {
+      // Beside a record only a twin may be listed of what a file names.
+      const bool is_certain = choice.meant.number != 0 || !present.IsRecord();
+      if (choice.meant.id == kUnknownChannelId || (is_certain && present.Locate(choice.meant) == index)) {
         choice.meant = choice.in_use;
         choice.seen = measured;
       }

@@ -197,6 +197,11 @@ TEST(ChosenChannels, OfAStoredBlockAreFoundByIndexIfThatBearsTheIdentityElseByIt
   EXPECT_EQ(waits.Stored().id, 77);
   EXPECT_EQ(waits.Place(ChannelList({kA, kC})), "c") << "Nothing else is known of it: the nearest input stands in.";
   EXPECT_EQ(waits.Place(ChannelList({kA, LiveInput("late", 77, 5)})), "late");
+
+  const ChannelInfo twin = ResultOf("twin", kB.id, kTwin.number);
+  const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), twin});
+  ProgramOnAChannel started_in_record(record, {1, kB.id}, SettingsSource::kFile);
+  EXPECT_EQ(started_in_record.Place(ChannelList({kA, kB, kC, twin})), "b");
 }
 
 TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
