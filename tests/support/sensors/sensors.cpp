@@ -1,11 +1,14 @@
 #include "support/sensors/sensors.h"
 
 #include <QCoreApplication>
+#include <QFile>
+#include <QFileInfo>
 #include <algorithm>
 #include <stdexcept>
 
 #include "formats/sensor_pages.h"
 #include "platform/folders.h"
+#include "support/home.h"
 #include "support/network.h"
 #include "support/wait.h"
 
@@ -100,8 +103,14 @@ char* SensorMapClient::Field(const QString& caption) const {
 SensorLine::SensorLine(const QStringList& sensors) : process_(kPython, QStringList{QELORA_SENSOR_LINE} + sensors) {
   const QStringList answer = process_.ReadLine().split(' ');
   if (answer.size() != 2) throw std::runtime_error("the serial line did not start");
-  device_ = answer[0];
+  // By the terminal's own name, mbbridge would go on with the next one of any process that gets its number.
+  device_ = ScratchPath(QFileInfo(answer[0]).fileName() + ".sensors");
+  if (!QFile::link(answer[0], device_)) throw std::runtime_error("the serial line has no name");
   start_uptime_s_ = answer[1].toDouble();
+}
+
+SensorLine::~SensorLine() {
+  QFile::remove(device_);
 }
 
 QString SensorLine::Board() const {

@@ -62,6 +62,7 @@ class SensorLine {
  public:
   /// Each sensor is "node:rate:kind"; that of node N is the channel "kind N (N)".
   explicit SensorLine(const QStringList& sensors);
+  ~SensorLine();
 
   QString Board() const;
   /// By the clock that never steps; sample n of each sensor is made n / rate later.
