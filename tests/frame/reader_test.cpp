@@ -336,7 +336,7 @@ TEST(ReaderOfTwoModules, ABlockOverPausesHasItsMomentsInLineOnAllSides) {
                        {.serial = 3, .inputs = pulses, .more_keys = R"("drift": 10000)"},
                        {.serial = 4, .rate_hz = 20'000, .inputs = pulses, .more_keys = R"("drift": 10000)"}});
   test::Client client;
-  client.WaitSeconds(0, 14);
+  client.WaitSeconds(0, 14.25);  // Between two pulses, as a pause blots out an edge that is near.
   const double pause_s = client.CurrentTime(0);
   {
     dataport::CDataportCtrl
