@@ -75,6 +75,12 @@ TEST_F(Devices, PwmChangesOneChannelAndKeepsTheOthers) {
   EXPECT_THAT(block.pwm.shift, ElementsAre(0, 11, 12));
   EXPECT_THAT(block.pwm.running, ElementsAre(1, 0, 0));
   EXPECT_THAT(std::span(block.pwm.regulator, block.pwm.regulator_count), ElementsAre(0.5f, 2.0f));
+
+  // As the modules' host does it for a killed program.
+  ASSERT_EQ(qxadc::QxStopPWM(17, 0, 1, 0, 0), 0);
+  port_.StartPWM(1, 1);
+  ASSERT_EQ(qxadc::QxGetInfo(17, 0, &block), 0);
+  EXPECT_THAT(block.pwm.running, ElementsAre(0, 1, 0));
 }
 
 TEST_F(Devices, EachTriggerSwitchReachesOnlyItsOwnSetting) {

@@ -48,6 +48,15 @@ bool IsPwmChannel(int pwm_channel) {
   return pwm_channel >= 0 && pwm_channel < qxadc::kPwmChannels;
 }
 
+/// Leaves the other channels alone: the tables do not tell that the host has switched one off, as that of a killed
+/// program.
+int SwitchPwm(const Connection& connection, int module, int pwm_channel, bool on) {
+  return CallPwm(connection, module, [=](int type, int dsp, server::PwmTables& tables) {
+    if (IsPwmChannel(pwm_channel)) tables.running[pwm_channel][module] = on;
+    return (on ? qxadc::QxStartPWM : qxadc::QxStopPWM)(type, dsp, pwm_channel == 0, pwm_channel == 1, pwm_channel == 2);
+  });
+}
+
 }  // namespace
 
 int CDataportCtrl::SetDigOutEnable(int module, int mask) {
@@ -118,19 +127,11 @@ int CDataportCtrl::RegulatorPWM(int module, std::span<const float> data) {
 }
 
 int CDataportCtrl::StartPWM(int module, int pwm_channel) {
-  return CallPwm(parts_->connection, module, [&](int type, int dsp, server::PwmTables& tables) {
-    auto& running = tables.running;
-    if (IsPwmChannel(pwm_channel)) running[pwm_channel][module] = 1;
-    return qxadc::QxStartPWM(type, dsp, running[0][module], running[1][module], running[2][module]);
-  });
+  return SwitchPwm(parts_->connection, module, pwm_channel, true);
 }
 
 int CDataportCtrl::StopPWM(int module, int pwm_channel) {
-  return CallPwm(parts_->connection, module, [&](int type, int dsp, server::PwmTables& tables) {
-    auto& running = tables.running;
-    if (IsPwmChannel(pwm_channel)) running[pwm_channel][module] = 0;
-    return qxadc::QxStopPWM(type, dsp, !running[0][module], !running[1][module], !running[2][module]);
-  });
+  return SwitchPwm(parts_->connection, module, pwm_channel, false);
 }
 
 }  // namespace qelora::dataport
