@@ -2,6 +2,7 @@
 
 #include <poll.h>
 
+#include <cerrno>
 #include <chrono>
 #include <thread>
 
@@ -69,6 +70,7 @@ bool Connection::IsAlive() const {
 }
 
 void Connection::SayFarewell() const {
+  if (!is_answered_) return;
   const Request request{.operation = Operation::kFarewell};
   SendPacket(socket_.Get(), &request, sizeof request);
 }
@@ -81,13 +83,19 @@ Reply Connection::HungUp() {
 Reply Connection::Call(Request request, platform::FileDescriptor* descriptor) {
   const std::scoped_lock lock(call_mutex_);
   request.sequence = ++sequence_;
-  if (!SendPacket(socket_.Get(), &request, sizeof request)) return HungUp();
+  is_answered_ = false;
   const auto deadline = Clock::now() + kPatience;
+  while (!SendPacket(socket_.Get(), &request, sizeof request)) {
+    if (errno != EAGAIN) return HungUp();
+    // A host that stands still has room for a few calls only.
+    if (!platform::WaitForEvents(socket_.Get(), POLLOUT, deadline, {})) return {.status = kTimeOut};
+  }
   Reply reply;
   while (reply.sequence != request.sequence) {  // Passes over late replies to calls that timed out.
     if (!WaitForPacket(socket_.Get(), deadline)) return {.status = kTimeOut};
     if (!ReceivePacket(socket_.Get(), &reply, sizeof reply, descriptor)) return HungUp();
   }
+  is_answered_ = true;
   return reply;
 }
 

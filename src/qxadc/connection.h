@@ -27,7 +27,8 @@ class Connection {
   const LinkTable& Links() const { return table_.As<ModuleTable>()->Links(); }
   bool GiveSignOfLife(Address address) const { return table_.As<ModuleTable>()->GiveSignOfLife(address); }
 
-  /// What the process has left on may stay on. Does not wait.
+  /// What the process has left on may stay on. It is not said while a call is unanswered: an "on" may still be waiting,
+  /// and the "off" behind it would be refused as outdated. Does not wait.
   void SayFarewell() const;
 
   /// Waits for the reply; its status is `kNotReady` or `kTimeOut` when none came.
@@ -40,6 +41,7 @@ class Connection {
   const platform::FileDescriptor socket_;
   const SharedMemory table_;
   mutable std::atomic<std::chrono::steady_clock::time_point> trusted_until_{};
+  std::atomic<bool> is_answered_ = true;  ///< The last call.
   std::mutex call_mutex_;
   std::uint64_t sequence_ = 0;
 };
