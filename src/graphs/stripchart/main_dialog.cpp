@@ -43,8 +43,8 @@ MainDialog::MainDialog(const platform::Clock& clock)
     : Instrument(kProgram),
       server_(port()),
       recording_(LogFolder(), clock),
-      row_reader_(port(), [this, &clock](IntervalPoints points) {
-        points_.Post({LocalDate(clock, points.age_s), std::move(points.values)});
+      row_reader_(port(), [this, dates = PointDates(clock)](IntervalPoints points) mutable {
+        points_.Post({dates.Next(points.age_s), std::move(points.values)});
       }) {
   constexpr std::chrono::seconds kModifyDelay{1};
   auto* layout = new QHBoxLayout(this);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dsp/statistics.h"
 #include "server/dataport/dataport.h"
 #include "server/shared/ring_layout.h"
 
@@ -29,7 +30,7 @@ double BlockSeconds(double interval_s) {
   return interval_s > 10 ? 10 : interval_s >= 1 ? 1 : 0.1;
 }
 
-Recorder::Recorder(const RecordingPlan& plan, RowSignals& source)
+Recorder::Recorder(const RecordingPlan& plan, RowSignals& source, double recorded_s)
     : interval_s_(plan.interval_s), source_(source), samples_(kLongestBlock) {
   for (const RowPlan& row : plan.rows) {
     PhaseReference& phase = phase_references_.try_emplace(row.rate_hz, plan.reference_hz, row.rate_hz).first->second;
@@ -38,7 +39,9 @@ Recorder::Recorder(const RecordingPlan& plan, RowSignals& source)
   // A published channel stands at time zero until it has samples, however long the server has been running. Modules
   // that start by GPS stand there too, while the server's time is still below zero.
   const double newest_s = LookAtTimes();
-  StartAt(std::floor(newest_s > 0 ? newest_s : std::max(source_.ServerTime(), 0.0)));
+  const double now_s = newest_s > 0 ? newest_s : std::max(source_.ServerTime(), 0.0);
+  constexpr double kMostApartS = 2;
+  StartAt(recorded_s > 0 && std::abs(now_s - recorded_s) < kMostApartS ? recorded_s : std::floor(now_s));
 }
 
 void Recorder::StartAt(double time_s) {
@@ -46,7 +49,7 @@ void Recorder::StartAt(double time_s) {
   taken_points_ = 0;
   for (Row& row : rows_) {
     row.meter.Clear();
-    row.next_block = 0;
+    row.next_block = 1;
     row.next_point = 1;
     row.points.clear();
   }
@@ -65,9 +68,9 @@ bool Recorder::Advance() {
 
 std::optional<IntervalPoints> Recorder::TakePoints() {
   if (std::ranges::any_of(rows_, [](const Row& row) { return row.points.empty(); })) return std::nullopt;
-  const double end_s = start_s_ + static_cast<double>(++taken_points_) * interval_s_;
+  ++taken_points_;
   // The last block of an interval may end a little before it does.
-  IntervalPoints points{.values = {}, .age_s = std::max(latest_s_ - end_s, 0.0)};
+  IntervalPoints points{.values = {}, .age_s = std::max(latest_s_ - RecordedTime(), 0.0)};
   points.values.reserve(rows_.size());
   for (Row& row : rows_) {
     points.values.push_back(row.points.front());
@@ -107,12 +110,20 @@ bool Recorder::Measure(int index) {
   Row& row = rows_[index];
   const std::int64_t end = SampleAtTime(NextEnd(row), row.rate_hz);
   const std::int64_t stored = end - SampleAtTime(std::max(source_.OriginTime(index), 0.0), row.rate_hz);
-  const std::int64_t length = std::min({2 * SampleAtTime(row.step_s, row.rate_hz), stored, kLongestBlock});
+  const std::int64_t step = SampleAtTime(row.step_s, row.rate_hz);
+  const std::int64_t whole = std::min(2 * step, kLongestBlock);
+  const std::int64_t length = std::min(whole, stored);
   if (length <= 0) return true;
 
-  const std::span<float> block = std::span(samples_).first(length);
-  const RowSignals::Read read = source_.ReadBlock(index, end, block);
-  if (read == RowSignals::Read::kDone) row.meter.Add(block, end - length);
+  std::span<float> samples = std::span(samples_).first(length);
+  const RowSignals::Read read = source_.ReadBlock(index, end, samples);
+  std::span<const float> block = samples;
+  if (read == RowSignals::Read::kHasGap) block = dsp::AfterLastGap(samples);
+  // A module may begin a little later than the others, and all begin anew after a pause. What follows counts when it is
+  // most of the block's own step.
+  const bool is_enough =
+      read == RowSignals::Read::kDone || (read == RowSignals::Read::kHasGap && 2 * std::ssize(block) >= step);
+  if (is_enough) row.meter.Add(block, end - std::ssize(block), std::ssize(block) < whole);
   return read != RowSignals::Read::kNotYet || *row.newest_s > NextEnd(row) + kLongestRefusalS;
 }
 

@@ -25,7 +25,7 @@ double BlockSeconds(double interval_s);
 /// The rows' signals, as the recorder sees them.
 class RowSignals {
  public:
-  enum class Read { kDone, kNotYet, kLost };
+  enum class Read { kDone, kHasGap, kNotYet, kLost };
 
   virtual ~RowSignals() = default;
 
@@ -35,7 +35,7 @@ class RowSignals {
   virtual double OriginTime(int row) = 0;
   /// The time that counts when no row's channel is in service, and at first when none has samples.
   virtual double ServerTime() = 0;
-  /// The block that ends at that sample boundary. One with a NaN is lost.
+  /// The block that ends at that sample boundary. In one with a gap NaN stands for what is missing.
   virtual Read ReadBlock(int row, std::int64_t end, std::span<float> block) = 0;
 };
 
@@ -52,8 +52,9 @@ class Recorder {
   /// A row that is so far behind the newest one is out of service, so that it cannot hold the others up.
   static constexpr double kLongestLagS = 30;
 
-  /// The intervals count from the last whole second of the newest row, or of the server when no row has samples.
-  Recorder(const RecordingPlan& plan, RowSignals& source);
+  /// The intervals count from the last whole second of the newest row, or of the server when no row has samples. If
+  /// another recorder has just given points up to `recorded_s`, they count from there.
+  Recorder(const RecordingPlan& plan, RowSignals& source, double recorded_s = 0);
   Recorder(const Recorder&) = delete;
 
   /// Drops the running intervals, and counts new ones from that time.
@@ -62,6 +63,8 @@ class Recorder {
   bool Advance();
   /// The oldest interval that every row has ended.
   std::optional<IntervalPoints> TakePoints();
+  /// Where the intervals end whose points have been taken.
+  double RecordedTime() const { return start_s_ + static_cast<double>(taken_points_) * interval_s_; }
   /// Where the row's next block ends.
   double NextEnd(int row) const { return NextEnd(rows_[row]); }
 
@@ -71,7 +74,7 @@ class Recorder {
     float rate_hz;
     double step_s;
     std::optional<double> newest_s = {};
-    std::int64_t next_block = 0;
+    std::int64_t next_block = 1;
     std::int64_t next_point = 1;
     std::deque<float> points = {};
   };

@@ -31,6 +31,12 @@ double LocalDate(const platform::Clock& clock, double age_s) {
   return platform::ToOleDate(LocalTime(clock, age_s));
 }
 
+double PointDates::Next(double age_s) {
+  const bool was_set_back = LocalDate(clock_) < latest_;
+  const double date = LocalDate(clock_, age_s);
+  return latest_ = was_set_back ? date : std::max(date, latest_);
+}
+
 void Recording::Configure(const Settings& settings, const frame::ChannelList& channels) {
   header_ = std::make_shared<TableHeader>(DescribeTable(settings, channels));
   unit_days_ = settings.IntervalSeconds() / settings.interval / kSecondsADay;

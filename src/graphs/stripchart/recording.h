@@ -15,6 +15,18 @@ namespace qelora::stripchart {
 /// The local time of so long ago as an OLE date.
 double LocalDate(const platform::Clock& clock, double age_s = 0);
 
+/// Dates points one after the other, by how long ago they were measured. That is only known roughly, so no date is
+/// earlier than the one before, unless the clock has been set back.
+class PointDates {
+ public:
+  explicit PointDates(const platform::Clock& clock) : clock_(clock) {}
+  double Next(double age_s);
+
+ private:
+  const platform::Clock& clock_;
+  double latest_ = 0;
+};
+
 /// All that has been recorded: the history, its relative time, the log and the snapshots. The files are written on
 /// threads of its own; everything else happens on the thread that made it.
 class Recording : public QObject {

@@ -18,7 +18,7 @@ double PhaseReference::LagOf(std::span<const float> block, std::int64_t first) {
   return detector_.Detect(block).Phase(dsp::PhaseConvention::kLagOfCosine) + 2 * std::numbers::pi * cycles_before;
 }
 
-void RowMeter::Add(std::span<const float> block, std::int64_t first) {
+void RowMeter::Add(std::span<const float> block, std::int64_t first, bool is_short) {
   using enum Kind;
   switch (plan_.kind) {
     case kRms:
@@ -43,7 +43,7 @@ void RowMeter::Add(std::span<const float> block, std::int64_t first) {
       break;
     case kFrequency:
     case kRpm:
-      AddFrequency(block);
+      if (!AddFrequency(block) && is_short) return;
       break;
     case kPhase:
       sums_.direction += std::polar(1.0, phase_->LagOf(block, first));
@@ -79,14 +79,15 @@ void RowMeter::AddExtremes(std::span<const float> block) {
   sums_.max = std::max(sums_.max, max);
 }
 
-void RowMeter::AddFrequency(std::span<const float> block) {
+bool RowMeter::AddFrequency(std::span<const float> block) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
-  if (!dsp::PassesNoiseGate(extremes, plan_.max_level, plan_.min_level)) return;
-  if (plan_.kind == Kind::kRpm && dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level)) return;
+  if (!dsp::PassesNoiseGate(extremes, plan_.max_level, plan_.min_level)) return true;
+  if (plan_.kind == Kind::kRpm && dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level)) return true;
   const std::optional<dsp::Cycles> cycles = dsp::CountCycles(block, dsp::Thresholds::ForSwing(extremes));
-  if (!cycles) return;
+  if (!cycles) return false;
   sums_.frequency_hz += cycles->PerSample() * plan_.rate_hz;
   ++sums_.blocks_with_frequency;
+  return true;
 }
 
 double RowMeter::Mean() const {

@@ -46,8 +46,9 @@ class RowMeter {
   /// `phase` must outlive the meter.
   RowMeter(const RowPlan& plan, PhaseReference& phase) : plan_(plan), phase_(&phase) {}
 
-  /// A block without NaN that begins with sample number `first`.
-  void Add(std::span<const float> block, std::int64_t first);
+  /// A block without NaN that begins with sample number `first`. A short one may have no room for a period, and then
+  /// says nothing of the frequency.
+  void Add(std::span<const float> block, std::int64_t first, bool is_short = false);
   /// Ends the interval. `kGap` when it had no block.
   float TakePoint();
   /// Forgets the blocks of the running interval.
@@ -71,7 +72,8 @@ class RowMeter {
   void AddMean(std::span<const float> block);
   void AddVariance(std::span<const float> block);
   void AddExtremes(std::span<const float> block);
-  void AddFrequency(std::span<const float> block);
+  /// False when the block swings, but not for a whole period.
+  bool AddFrequency(std::span<const float> block);
   double Mean() const;
   double Rms() const;
   double Frequency() const;

@@ -43,9 +43,9 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
     const int channel = settings.rows.channels[row];
     channels_.emplace_back(port(), channel, channels[channel].Ref());
   }
-  if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this));
+  FollowServerTime();
+  if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this), recorded_s_);
   forecasts_.assign(channels_.size(), {});
-  server_time_s_ = ServerTime();
   Resume();
 }
 
@@ -56,11 +56,14 @@ void RowReader::ForgetIntervals() {
 
 void RowReader::SetTime(double time_s) {
   const Hold hold(*this);
-  if (recorder_) recorder_->StartAt(time_s);
+  FollowServerTime();
+  // Only playback moves the time. When this comes late, it may be over, or have gone on.
+  if (recorder_ && port().IsFileGPS()) recorder_->StartAt(std::max(time_s, recorded_s_));
 }
 
 RowReader::Next RowReader::RunPass() {
   if (!recorder_) return Next::kPause;
+  FollowServerTime();
   for (dataport::ChannelCursor& channel : channels_) {
     channel.Follow();
     if (!MarkInUse(channel.index())) return Next::kEnd;
@@ -68,9 +71,11 @@ RowReader::Next RowReader::RunPass() {
   // The server tells of a record up to a second after its time has become the record's, which may still stand where an
   // earlier one was left. Counted in it, the rows would get gaps for seconds that they have points for.
   if ((port().IsFileGPS() != 0) != is_for_record_) return Next::kAfterPollInterval;
-  FollowLeapOfPlayback();
   const bool is_behind = recorder_->Advance();
-  while (std::optional<IntervalPoints> points = recorder_->TakePoints()) handler_(std::move(*points));
+  while (std::optional<IntervalPoints> points = recorder_->TakePoints()) {
+    NoteRecorded(recorder_->RecordedTime());
+    handler_(std::move(*points));
+  }
   if (is_behind) return Next::kAtOnce;
   Clock::time_point earliest = Clock::time_point::max();
   for (int row = 0; row < std::ssize(forecasts_); ++row) {
@@ -79,30 +84,46 @@ RowReader::Next RowReader::RunPass() {
   return WaitUntil(earliest);
 }
 
-void RowReader::FollowLeapOfPlayback() {
+void RowReader::FollowServerTime() {
   // Playback waits for its readers, so only a seek moves it on by as much between two passes.
   constexpr double kShortestLeapS = 5;
+  constexpr double kLargestCorrectionS = 0.05;
   const double before_s = std::exchange(server_time_s_, ServerTime());
-  if (port().IsFileGPS() && server_time_s_ > before_s + kShortestLeapS) recorder_->StartAt(server_time_s_);
+  if (server_time_s_ < before_s - kLargestCorrectionS) recorded_s_ = 0;
+  if (recorder_ && is_for_record_ && server_time_s_ > before_s + kShortestLeapS) recorder_->StartAt(server_time_s_);
+}
+
+void RowReader::NoteRecorded(double time_s) {
+  // After a seek the rows go on where playback was, until its event arrives.
+  constexpr double kPlayedAheadS = 0.2;
+  if (!is_for_record_ || time_s < ServerTime() + kPlayedAheadS) recorded_s_ = time_s;
 }
 
 std::optional<double> RowReader::NewestTime(int row) {
   const dataport::ChannelCursor& channel = channels_[row];
   const RowPlan& plan = plan_.rows[row];
+  // Asked first: a new scale is told before its first sample.
+  const double time_s = port().CurrentTime(channel.index());
   // A new rate or sensitivity makes a new plan. Until then blocks would end at the wrong samples, and the points stand
   // under the old unit.
   const bool is_as_planned = channel.IsInPlace() && port().ChannelId(channel.index()) == plan.channel_id &&
                              channel.RateHz() == plan.rate_hz && port().MaxLevel(channel.index()) == plan.max_level &&
                              port().ShifLevel(channel.index()) == plan.shift;
-  const double time_s = port().CurrentTime(channel.index());
   if (!is_as_planned || !IsInService(port(), channel.index()) || time_s < 0) return std::nullopt;
   return time_s;
 }
 
 RowSignals::Read RowReader::ReadBlock(int row, std::int64_t end, std::span<float> block) {
-  const int result = channels_[row].Read(0, end, block);
-  if (result == dataport::ReadCode::kNotWrittenYet) return Read::kNotYet;
-  return result == dataport::Code::kOk ? Read::kDone : Read::kLost;
+  switch (channels_[row].Read(0, end, block)) {
+    case dataport::Code::kOk:
+      return Read::kDone;
+    case dataport::ReadCode::kHasNan:
+      return Read::kHasGap;
+    case dataport::ReadCode::kNotWrittenYet:
+      return Read::kNotYet;
+    default:
+      return Read::kLost;
+  }
 }
 
 }  // namespace qelora::stripchart

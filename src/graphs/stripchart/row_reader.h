@@ -32,8 +32,10 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
 
  private:
   Next RunPass() override;
-  /// A seek moves the channels before its event arrives, and the time that it skips must not be recorded as gaps.
-  void FollowLeapOfPlayback();
+  /// A seek moves the channels before its event arrives, and the time that it skips must not be recorded as gaps. The
+  /// event itself can come long after it.
+  void FollowServerTime();
+  void NoteRecorded(double time_s);
 
   std::optional<double> NewestTime(int row) override;
   double OriginTime(int row) override { return port().OriginTime(channels_[row].index()); }
@@ -44,7 +46,8 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   RecordingPlan plan_;
   double time_zero_s_ = 0;
   bool is_for_record_ = false;  ///< Whether a record played at the last `Start`.
-  double server_time_s_ = 0;    ///< At the last pass.
+  double server_time_s_ = 0;    ///< At the last look.
+  double recorded_s_ = 0;       ///< Up to where there are points since the server's time last went back.
   std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
   std::vector<frame::BlockForecast> forecasts_;  ///< By row.

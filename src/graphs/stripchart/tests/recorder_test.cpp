@@ -19,7 +19,7 @@ Wave Cosine(double hz, double peak, double lag_degrees = 0, double offset = 0) {
   return [=](double t) { return offset + peak * std::cos(2 * std::numbers::pi * (hz * t - lag_degrees / 360)); };
 }
 
-/// A recorder on computed signals, begun at 3 s unless told otherwise.
+/// A recorder on computed signals, begun at 3 s unless told otherwise. A wave is NaN in its gaps.
 class Desk : public RowSignals {
  public:
   struct Input {
@@ -63,7 +63,7 @@ class Desk : public RowSignals {
     if (end == input.lost_block_end_s * input.rate_hz) return Read::kLost;
     for (std::int64_t k = end - std::ssize(block); float& sample : block)
       sample = input.wave(double(k++) / input.rate_hz);
-    return Read::kDone;
+    return std::ranges::any_of(block, [](float sample) { return std::isnan(sample); }) ? Read::kHasGap : Read::kDone;
   }
 };
 
@@ -144,6 +144,42 @@ TEST(Recorder, ALostBlockCountsForNothing) {
   const Desk::Input input{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100, .lost_block_end_s = 5};
   EXPECT_EQ(Desk({input}, 3).RunTo(6).at(0)[0], 5);
   EXPECT_TRUE(std::isnan(Desk({input}, 1).RunTo(6).at(1)[0]));
+}
+
+TEST(Recorder, OnlyAnIntervalThatIsMostlyMissingGivesAGap) {
+  const auto gaps_of = [](Kind kind, double hz, double gap_from_s, double gap_to_s) {
+    const Wave tone = Cosine(hz, 1000, 0, 3000);
+    const Wave wave = [=](double t) { return t >= gap_from_s && t < gap_to_s ? NAN : tone(t); };
+    std::vector<int> gaps;
+    const auto points = Desk({{Kind::kDc, Cosine(0, 5)}, {kind, wave}}, 1, 50, 0).RunTo(6);
+    EXPECT_EQ(points.size(), 6);
+    for (int i = 0; i < std::ssize(points); ++i) {
+      if (std::isnan(points[i][1]))
+        gaps.push_back(i + 1);
+      else
+        EXPECT_NEAR(points[i][1], kind == Kind::kFrequency ? hz : 3000, 0.01 * points[i][1]) << i;
+    }
+    return gaps;
+  };
+  EXPECT_EQ(gaps_of(Kind::kDc, 50, 0, 0.003), std::vector<int>()) << "begins after another module";
+  EXPECT_EQ(gaps_of(Kind::kDc, 50, 2.2, 2.4), std::vector<int>());
+  EXPECT_EQ(gaps_of(Kind::kDc, 50, 2.2, 2.9), std::vector{3});
+  EXPECT_EQ(gaps_of(Kind::kDc, 50, 1.9, 4.1), (std::vector{2, 3, 4}));
+  EXPECT_EQ(gaps_of(Kind::kFrequency, 1.7, 2.2, 2.4), (std::vector{1, 3})) << "without a whole period";
+}
+
+TEST(Recorder, AnotherIntervalGoesOnWhereTheLastOneHasEnded) {
+  Desk desk({{Kind::kDc, [](double t) { return t; }}}, 0.1);
+  const auto first_after = [&](double now_s, double recorded_s) {
+    desk.now_s = now_s;
+    desk.recorder.emplace(RecordingPlan{{{Kind::kDc, 0, 25'000, 10'000, 0.3f, 0.001f}}, 0.1}, desk, recorded_s);
+    return desk.RunTo(now_s + 1).at(0)[0] + 0.1;  // A block is two steps long.
+  };
+  EXPECT_NEAR(desk.RunTo(3.96).back()[0] + 0.1, 3.9, 1e-3);
+  const double recorded_s = desk.recorder->RecordedTime();
+  EXPECT_NEAR(first_after(3.96, recorded_s), 4, 1e-3);
+  EXPECT_NEAR(first_after(4.03, recorded_s), 4, 1e-3);
+  EXPECT_NEAR(first_after(4.03, 500), 4.1, 1e-3) << "that was another time";
 }
 
 TEST(Recorder, ARowOutOfServiceOrFarBehindGivesGapsAndHoldsNobodyUp) {

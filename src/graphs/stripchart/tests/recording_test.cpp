@@ -73,6 +73,19 @@ class RecordingTest : public testing::Test {
   QStringList failures;
 };
 
+TEST(PointDates, OnlyGoForwardButForAClockThatIsSetBack) {
+  test::FakeClock clock;
+  PointDates dates(clock);
+  const double begin = LocalDate(clock);
+  const auto next_s = [&](double age_s) { return std::round(86'400'000 * (dates.Next(age_s) - begin)) / 1000; };
+  EXPECT_EQ(next_s(0.5), -0.5);
+  clock.Advance(std::chrono::seconds(2));
+  EXPECT_EQ(next_s(4), -0.5) << "Fast playback passes more seconds than the clock.";
+  EXPECT_EQ(next_s(1), 1);
+  clock.SetWall(clock.WallNow() - std::chrono::hours(1));
+  EXPECT_EQ(next_s(0.25), -3598.25);
+}
+
 TEST_F(RecordingTest, TheLogHasSevenHeaderLinesAndASnapshotEqualsItsNewestLines) {
   settings.rows.count = 3;
   settings.rows.kinds = {Kind::kRmsDb, Kind::kRpm, Kind::kPhase};

@@ -406,9 +406,34 @@ TEST(Stripchart, APlayedRecordStaysOutOfTheLogOfTheLiveChannelWithItsName) {
   QDateTime latest = DateOf(DataLines()[0]);
   for (const QString& line : DataLines()) {
     EXPECT_TRUE(line.endsWith("nan") || std::abs(Cell(line, 0) - 1000) < 1) << line.toStdString();
-    EXPECT_GE(latest.secsTo(DateOf(line)), -1) << line.toStdString();
+    EXPECT_GE(latest.secsTo(DateOf(line)), 0) << line.toStdString();
     latest = std::max(latest, DateOf(line));
   }
+}
+
+TEST(Stripchart, NoLineStandsTwiceAfterAnotherIntervalOrAHeldUpWindow) {
+  const test::Rig rig({.inputs = {test::Sine(0.01, 2)}});  // It rises for 25 s.
+  Program program;
+  for (const double interval_s : {0.1, 0.2, 0.1}) {
+    program.Edit([&](Settings& s) { SetRows(s, {{0, Kind::kDc}}, interval_s); });
+    ASSERT_TRUE(WaitForLines(static_cast<int>(DataLines().size()) + 7));
+  }
+  server::ServerInfoS& server = program.port().PointAllInfo();
+  const test::LaggingRecord record(program.port());
+  const auto wait_without_events = [&](server::PlaybackMode mode) {
+    for (int i = 0; i < 500 && server.ReaderMode != mode; ++i) QTest::qSleep(20);
+    return server.ReaderMode == mode;
+  };
+  ASSERT_TRUE(wait_without_events(server::PlaybackMode::kPlayback));
+  server.ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(wait_without_events(server::PlaybackMode::kLive));
+  QTest::qSleep(700);
+  ASSERT_TRUE(WaitForLines(static_cast<int>(DataLines().size()) + 20));
+
+  const QStringList lines = DataLines();
+  int steps_back = 0;
+  for (int i = 1; i < lines.size(); ++i) steps_back += Cell(lines[i], 0) <= Cell(lines[i - 1], 0);
+  EXPECT_EQ(steps_back, 1) << "The acquisition has begun anew.\n" << lines.join('\n').toStdString();
 }
 
 TEST(Stripchart, TheButtonsSteerTheAxisTheSnapshotAndTheParameters) {
