@@ -172,8 +172,10 @@ CommandChannel::Result CommandChannel::ReadAnswer(CardCommand& command, Patience
   const Clock::SteadyTime latest = patience.Deadline();
   Clock::SteadyTime deadline = latest;
   Framing reader(framed_);
+  bool is_refused = false;
   for (CardCommand reply;;) {
     const Result result = Read(reply, reader, deadline, patience.clock);
+    if (result == Fault::kTimedOut && is_refused) return {};
     if (result == Fault::kTimedOut || result == Fault::kFailed) {
       if (result == Fault::kTimedOut) ++answers_due_[code];
       return result;
@@ -181,7 +183,10 @@ CommandChannel::Result CommandChannel::ReadAnswer(CardCommand& command, Patience
     if (result == Fault::kSpoilt || reply.code != code) {
       deadline = std::min<Clock::SteadyTime>(latest, patience.clock.Now() + kPatienceBehindOther);
       if (result) continue;
-      if (reply.code == qxadc::CommandCode::kRefused) return {};
+      // A refusal does not tell of what. While a caller awaits a reply, that is the older command.
+      const bool refuses = reply.code == qxadc::CommandCode::kRefused;
+      if (refuses && !caller_awaits_reply_) return {};
+      is_refused |= refuses;
       KeepIfAwaited(reply);
       continue;
     }
@@ -227,7 +232,8 @@ bool CommandChannel::IsForCaller(const CardCommand& reply) const {
 }
 
 void CommandChannel::KeepIfAwaited(const CardCommand& reply) {
-  if (!caller_awaits_reply_ || reply.code != callers_command_) return;
+  if (!caller_awaits_reply_) return;
+  if (reply.code != callers_command_ && reply.code != qxadc::CommandCode::kRefused) return;
   kept_replies_.push_back(reply);
   caller_awaits_reply_ = false;
 }

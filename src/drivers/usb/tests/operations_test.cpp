@@ -96,17 +96,29 @@ TEST(Commands, BlocksOfACardFileComeInOrderAndASpoiltOneIsNotPassedOver) {
 }
 
 TEST(Commands, ACallersReplyThatComesBesideOneOfOursIsKeptForIt) {
-  Bench<> bench(17, Identity(4, 1));
-  bench.device->is_silent = true;
-  ASSERT_EQ(bench.driver->SendCommand(qxadc::MakeGetClockCommand()), 0u);
-  bench.device->is_silent = false;
-  const Block reply = With({{0, 2, 264}, {8, 2, 5}});
-  bench.device->late_replies.assign(reply.begin(), reply.end());
-  std::uint32_t word = 0;
-  EXPECT_EQ(bench.driver->GetDigInput(word), 0u);
-  qxadc::CardCommand received;
-  ASSERT_EQ(bench.driver->ReceiveCommand(received, std::chrono::milliseconds(10)), 0u);
-  EXPECT_EQ(received.payload[0], 5);
+  constexpr std::uint64_t kRefusal = 0xFFFF;
+  for (const std::uint64_t code : {std::uint64_t{264}, kRefusal}) {
+    for (const bool is_behind_ours : {false, true}) {
+      SCOPED_TRACE(testing::Message() << code << (is_behind_ours ? " behind our command" : " before it"));
+      Bench<> bench(17, Identity(4, 1));
+      bench.device->is_silent = true;
+      ASSERT_EQ(bench.driver->SendCommand(qxadc::MakeGetClockCommand()), 0u);
+      bench.device->is_silent = false;
+      const Block reply = With({{0, 2, code}, {8, 2, 5}});
+      if (!is_behind_ours) bench.device->late_replies.assign(reply.begin(), reply.end());
+      bench.device->answer = [&, is_due = is_behind_ours](const Block& command) mutable {
+        if (std::exchange(is_due, false)) std::ranges::copy(reply, std::back_inserter(bench.device->replies));
+        return command;
+      };
+      std::uint32_t word = 0;
+      EXPECT_EQ(bench.driver->GetDigInput(word), 0u);
+      qxadc::CardCommand received;
+      ASSERT_EQ(bench.driver->ReceiveCommand(received, std::chrono::milliseconds(10)), 0u);
+      EXPECT_EQ(received.payload[0], 5);
+      bench.Reply({{0, 2, kRefusal}});
+      EXPECT_EQ(bench.driver->GetDigInput(word), 0x50000u) << "this one is ours";
+    }
+  }
 }
 
 TEST(Commands, OfNervaCountAsAChangeUnlessTheyReadTheClockOrMoveFiles) {
