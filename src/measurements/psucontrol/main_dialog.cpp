@@ -15,6 +15,8 @@ constexpr int kDigits = 4;
 constexpr int kVoltDecimals = 2;
 constexpr int kAmpereDecimals = 3;
 constexpr int kLabelWidth = 44;
+constexpr char kSwitchOn[] = "Выходы вкл";
+constexpr char kSwitchOff[] = "Выходы откл";
 
 struct Choice {
   const char* name;
@@ -94,13 +96,24 @@ void MainDialog::ConnectControls() {
   connect(&tracking_, &QButtonGroup::idClicked, this, [this](int mode) { Want(Setting::kTracking, mode); });
   connect(&digital_supply_, &QButtonGroup::idClicked, this, [this](int kind) { Want(Setting::kDigitalSupply, kind); });
   // A button does what its caption says, whatever has happened to the supply since.
-  connect(outputs_, &QPushButton::clicked, this, [this] { Want(Setting::kOutputs, !known_.state.outputs); });
+  connect(outputs_, &QPushButton::clicked, this, &MainDialog::SwitchOutputs);
   connect(beep_, &QPushButton::clicked, this, [this] { Want(Setting::kBeep, !known_.state.beep); });
   connect(limits_, &QPushButton::clicked, this, &MainDialog::ToggleLimitMode);
 }
 
 void MainDialog::Want(Setting setting, int value) {
   worker_->Want({setting, static_cast<float>(value)});
+}
+
+/// The caption may change in the midst of a double click, which counts as one. Whoever clicks again and again wants
+/// the outputs off.
+void MainDialog::SwitchOutputs() {
+  const bool is_repeated = !double_click_.hasExpired();
+  const bool on = outputs_->text() == kSwitchOn;
+  if (on || !is_repeated) double_click_.setRemainingTime(QApplication::doubleClickInterval());
+  if (is_repeated) return;
+  Want(Setting::kOutputs, on);
+  ShowState();
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
@@ -132,9 +145,9 @@ void MainDialog::OnFound(const std::optional<QString>& model) {
 
 void MainDialog::OnMeterUpdate(const Snapshot& snapshot) {
   known_ = snapshot;
+  ShowState();
   if (mode_ == Mode::kLimits) return;
   ShowValues(known_.readings);
-  ShowState();
   unit().SendResults(ReportOf(known_));
 }
 
@@ -173,7 +186,8 @@ void MainDialog::ShowState() {
   for (std::size_t output = 0; output < regulation_.size(); ++output) {
     regulation_[output]->SetText(state.limits_current[output] ? "cc" : "cv");
   }
-  outputs_->setText(state.outputs ? "Выходы откл" : "Выходы вкл");
+  const bool may_be_on = state.outputs || (worker_ && worker_->IsSwitchingOn());
+  outputs_->setText(may_be_on ? kSwitchOff : kSwitchOn);
   beep_->setText(state.beep ? "Звук откл" : "Звук вкл");
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QButtonGroup>
+#include <QDeadlineTimer>
 #include <QLayout>
 #include <QPushButton>
 #include <array>
@@ -35,6 +36,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QLayout* NewButtons();
   void ConnectControls();
   void Want(Setting setting, int value);
+  void SwitchOutputs();
 
   void OnFound(const std::optional<QString>& model);
   void OnMeterUpdate(const Snapshot& snapshot);
@@ -48,6 +50,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QButtonGroup tracking_;
   QButtonGroup digital_supply_;
   QPushButton* outputs_ = nullptr;
+  QDeadlineTimer double_click_{0};  ///< So long another click there belongs to the last one.
   QPushButton* beep_ = nullptr;
   QPushButton* limits_ = nullptr;
 

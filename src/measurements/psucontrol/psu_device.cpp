@@ -46,8 +46,9 @@ bool PsuDevice::Poll(const std::function<bool()>& gives_way) {
     if (!reading) return false;
     readings[quantity] = *reading;
   }
-  const std::optional<unsigned> status = link_.QueryStatus();
-  const std::optional<unsigned> same_status = status ? link_.QueryStatus() : std::nullopt;
+  const auto ask_status = [&] { return gives_way() ? std::nullopt : link_.QueryStatus(); };
+  const std::optional<unsigned> status = ask_status();
+  const std::optional<unsigned> same_status = status ? ask_status() : std::nullopt;
   if (!same_status) return false;
   // After an answer too many, the first of the two is a reading.
   if (!HaveSameSwitches(*status, *same_status)) {

@@ -29,8 +29,8 @@ class PsuDevice {
   bool GetInStep() { return link_.CheckModel().has_value(); }
 
   bool Send(const Wish& wish);
-  /// Whether the outputs may be on: also after a switching that was not acknowledged, until the supply tells its
-  /// status.
+  /// Whether the outputs may be on: also at first, and after a switching that was not acknowledged, until the supply
+  /// tells its status.
   bool MayBeOn() const { return known_.state.outputs != 0 || outputs_in_doubt_; }
 
   bool RefreshStatus();
@@ -46,7 +46,7 @@ class PsuDevice {
 
   PsuLink link_;
   Snapshot known_;
-  bool outputs_in_doubt_ = false;
+  bool outputs_in_doubt_ = true;
 };
 
 }  // namespace qelora::psucontrol

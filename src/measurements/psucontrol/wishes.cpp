@@ -137,6 +137,11 @@ Values Wishes::Limits() const {
   return limits;
 }
 
+bool Wishes::IsSwitchingOn() const {
+  const auto outputs = entries_.find(Setting::kOutputs);
+  return outputs != entries_.end() && outputs->second.value != 0 && outputs->second.progress != Progress::kDone;
+}
+
 std::optional<bool> Wishes::OwedOutputs() const {
   const auto outputs = entries_.find(Setting::kOutputs);
   if (outputs == entries_.end() || outputs->second.progress != Progress::kOwed) return std::nullopt;

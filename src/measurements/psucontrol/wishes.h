@@ -54,6 +54,8 @@ class Wishes {
   /// Whether anything has ever been wanted of that setting.
   bool Knows(Setting setting) const { return entries_.contains(setting); }
   Values Limits() const;
+  /// From when "on" is wanted until a poll tells what has become of that.
+  bool IsSwitchingOn() const;
   /// Whether the outputs are to be on; empty when nothing is owed there.
   std::optional<bool> OwedOutputs() const;
 

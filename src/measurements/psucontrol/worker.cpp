@@ -23,6 +23,11 @@ void Worker::Want(Wish wish) {
   if (wishes_.Add(wish)) has_new_switch_ = true;
 }
 
+bool Worker::IsSwitchingOn() {
+  const std::lock_guard lock(mutex_);
+  return wishes_.IsSwitchingOn();
+}
+
 std::optional<PsuState> Worker::Finish() {
   std::unique_lock lock(mutex_);
   const bool was_restored = known_.has_status;
@@ -64,6 +69,7 @@ void Worker::Drive(const std::stop_token& stop) {
     return handlers_.on_found(std::nullopt);
   }
   Restore(stored);
+  Report(device);
   handlers_.on_found(model);
 
   // What ends the thread without a word ends the process, and then it is the guardian's turn.
@@ -137,6 +143,7 @@ bool Worker::SwitchOff(PsuDevice& device, platform::SerialLine& line) {
 void Worker::Report(const PsuDevice& device) {
   std::unique_lock lock(mutex_);
   known_ = device.Known();
+  known_.state.outputs = device.MayBeOn();
   known_.state.limits = wishes_.Limits();
   const Snapshot known = known_;
   lock.unlock();

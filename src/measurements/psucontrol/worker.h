@@ -21,13 +21,15 @@ class Worker {
   struct Handlers {
     /// The model, once the supply is found. Empty when there is no supply; the worker has then ended.
     std::function<void(const std::optional<QString>& model)> on_found;
-    /// After each poll and each command.
+    /// Before `on_found`, and after each poll and each command.
     std::function<void(const Snapshot&)> on_update;
   };
 
   explicit Worker(Handlers handlers);
 
   void Want(Wish wish);
+  /// From when the outputs are wanted on until the supply has told what has become of that.
+  bool IsSwitchingOn();
 
   /// Sends what is still wanted, switches the outputs off and ends the thread. Returns the state to restore at the next
   /// start, with the outputs as they were wanted until now; empty when the supply has yet to tell its status.

@@ -214,6 +214,18 @@ TEST(Device, TakesOverNoAnswerThatDoesNotCount) {
   EXPECT_FALSE(PsuLink(*line).CheckModel());
 }
 
+TEST(Device, EndsItsPollAfterAnyAnswer) {
+  SimulatedSupply supply("COM1");
+  const auto line = OpenLine();
+  PsuDevice device(*line);
+  ASSERT_TRUE(device.Poll());
+  for (const int most : {0, 1, 2, 3, 4, 5}) {
+    const qsizetype before = supply.Received().size();
+    EXPECT_FALSE(device.Poll([answers = 0, most]() mutable { return answers++ == most; }));
+    EXPECT_EQ(supply.Received().size() - before, most);
+  }
+}
+
 TEST(Link, ReadsAnAnswerThatGoesOnAfterItsOk) {
   const test::SerialPeer supply("COM1", [rest = QByteArray()](const QByteArray& received) mutable {
     if (received.isEmpty()) return std::exchange(rest, {});
@@ -283,6 +295,21 @@ TEST_F(Line, ShowsNothingThatTheSupplyDidNotMeasureHoweverItsAnswersAreDisturbed
     EXPECT_TRUE((std::set{0.0f, -4.0f}.contains(readings[kVoltage2]))) << readings[kVoltage2];
     EXPECT_TRUE((std::set{0.0f, 0.04f}.contains(readings[kCurrent2]))) << readings[kCurrent2];
   }
+}
+
+TEST_F(Line, TellsThatTheOutputsMayBeOnWhileNobodyKnows) {
+  ASSERT_TRUE(WaitForReadings({3, -4, 0.3f, 0.04f}));
+  const auto wait_for_outputs = [&](int outputs) {
+    return WaitFor([&] {
+      const std::lock_guard lock(mutex_);
+      return reports_.back().state.outputs == outputs;
+    });
+  };
+  worker_->Want({Setting::kOutputs, 0});
+  ASSERT_TRUE(wait_for_outputs(0));
+  for (const char* command : {"OUT1", "STATUS"}) supply_.Answer(command, "");
+  worker_->Want({Setting::kOutputs, 1});
+  EXPECT_TRUE(wait_for_outputs(1));
 }
 
 TEST_F(Line, GetsTheLastWordThroughOnceItIsWholeAgain) {

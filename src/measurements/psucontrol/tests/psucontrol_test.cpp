@@ -153,6 +153,38 @@ TEST(Psucontrol, SwitchesOffBeforeASlowSupplyHasToldAllReadings) {
   }
 }
 
+TEST(Psucontrol, SwitchesOffAtAClickAlsoWhileItIsStillSwitchingOn) {
+  QApplication::setDoubleClickInterval(0);
+  SimulatedSupply supply("COM1");
+  supply.Answer("OUT1", "ERROR\r\n");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitForText(dialog, kTitle) && WaitForChanges(supply, kDefaults));
+  QWidget& outputs = Control(dialog, "outputs");
+  for (const auto& [next_caption, command] : {std::pair{"Выходы откл", "OUT1"}, {"Выходы вкл", "OUT0"}}) {
+    Click(outputs);
+    EXPECT_TRUE(WaitFor([&, command = command] { return supply.Changes().last() == command; })) << command;
+    EXPECT_TRUE(WaitForText(outputs, next_caption));
+  }
+}
+
+TEST(Psucontrol, TakesADoubleClickForOneThoughTheCaptionChangesInBetween) {
+  QApplication::setDoubleClickInterval(100'000);
+  for (const int outputs : {0, 1}) {
+    WriteFile(StateFilePath(), frame::ToBytes(PsuState{.outputs = outputs}));
+    SimulatedSupply supply("COM1");
+    RunningDialog<MainDialog> dialog;
+    ASSERT_TRUE(WaitForText(dialog, kTitle) && WaitFor([&] { return supply.Setting("OUT") == outputs; }));
+    QWidget& button = Control(dialog, "outputs");
+    Click(button);
+    EXPECT_TRUE(WaitForText(button, outputs ? "Выходы вкл" : "Выходы откл"));
+    Click(button);
+    EXPECT_TRUE(WaitFor([&] { return supply.Setting("OUT") != outputs; }));
+    const qsizetype heard = supply.Received().size();
+    ASSERT_TRUE(WaitFor([&] { return supply.Received().size() > heard + 12; }));
+    EXPECT_NE(supply.Setting("OUT"), outputs);
+  }
+}
+
 TEST(Psucontrol, RepeatsTheLimitsWhenTheSupplyExceedsOne) {
   WriteFile(StateFilePath(), frame::ToBytes(kStored));
   SimulatedSupply supply("COM1");
