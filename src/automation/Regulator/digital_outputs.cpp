@@ -165,10 +165,7 @@ class DigitalOutput final : public Output {
   ~DigitalOutput() override {
     switch_->Replace(std::nullopt);
     // Nobody else repeats it now, and an "on" that still waits at the host would be carried out first.
-    calls_.Add([&calls = calls_, output = switch_] {
-      while (output->SwitchOff() == qxadc::kTimeOut && !calls.IsEnding()) {
-      }
-    });
+    calls_.Add([&calls = calls_, output = switch_] { calls.Repeat([&] { return output->SwitchOff(); }); });
   }
 
   int Channel() const override { return channel_; }

@@ -4,10 +4,12 @@
 #include <optional>
 
 #include "automation/Regulator/control_law.h"
-#include "automation/Regulator/host_calls.h"
 #include "server/dataport/dataport.h"
+#include "server/shared/host_calls.h"
 
 namespace qelora::regulator {
+
+using server::HostCalls;
 
 /// What the regulator drives. It is off when it has been opened, and again when it is destroyed, also without a server.
 /// For a digital one that holds as soon as the modules' host has done its calls.

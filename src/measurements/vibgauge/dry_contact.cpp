@@ -22,14 +22,15 @@ Module ReadModule(int type, int dsp) {
   return {platform::ReadField(name) + " №" + QString::number(serial), type, dsp, serial, external_clock != 0};
 }
 
-/// Leaves the other lines as they are. Returns 0 or a negative code.
-int DriveLine(dataport::CDataportCtrl& port, int module, int bit, bool high) {
+/// Leaves the other lines as they are. Returns a `qxadc::Status`.
+int DriveLine(const server::ListedModule& module, int line, bool high) {
   // The level first, so that a line that becomes an output never shows an old one.
-  if (const int code = high ? port.SetBitDigOutput(module, bit) : port.ClrBitDigOutput(module, bit); code < 0) {
-    return code;
-  }
-  const int outputs = port.GetDigOutEnable(module);
-  return outputs < 0 ? outputs : port.SetDigOutEnable(module, outputs | 1 << bit);
+  int status = server::CallModule(module, high ? qxadc::QxSetBitDigOutput : qxadc::QxClrBitDigOutput, line);
+  int outputs = 0;
+  if (status == qxadc::kOk) status = server::CallModule(module, qxadc::QxGetDigOutEnable, &outputs);
+  const bool is_output = outputs >> line & 1;
+  if (status != qxadc::kOk || is_output) return status;
+  return server::CallModule(module, qxadc::QxSetDigOutEnable, outputs | 1 << line);
 }
 
 }  // namespace
@@ -80,17 +81,21 @@ void DryContact::Open() {
 }
 
 void DryContact::Drive(bool high) {
-  if (!pin_ || !CanDrivePins()) return;
-  const std::optional<int> module = IndexOf(pin_->module_serial);
-  if (!module && !high) return;
-  const int code = module ? DriveLine(port_, *module, pin_->bit, high) : int{dataport::Code::kIndexTooLarge};
-  if (code >= 0) return;
-  // The line would stay as it is, so it is cleared past a server that cannot do it any more.
-  if (!high) {
-    const auto& [name, type, dsp, serial, has_external_clock] = modules_[*module];
-    if (server::CallModule({type, dsp, serial}, qxadc::QxClrBitDigOutput, pin_->bit) == qxadc::kOk) return;
+  if (!pin_ || (high && !CanDrivePins())) return;
+  const std::optional<int> index = IndexOf(pin_->module_serial);
+  if (!index) {
+    if (high) report_failure_(dataport::Code::kIndexTooLarge);
+    return;
   }
-  report_failure_(code);
+  const Module& module = modules_[*index];
+  calls_.Add([=, this, listed = server::ListedModule{module.type, module.dsp, module.serial}, line = pin_->bit,
+              order = ++last_order_] {
+    const int status = calls_.Repeat([&] {
+      const bool is_outdated = high && order != last_order_;
+      return is_outdated ? int{qxadc::kOk} : DriveLine(listed, line, high);
+    });
+    if (status != qxadc::kOk) QMetaObject::invokeMethod(&hold_, [this, status] { report_failure_(status); });
+  });
 }
 
 }  // namespace qelora::vibgauge

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "server/dataport/dataport.h"
+#include "server/shared/host_calls.h"
 
 namespace qelora::vibgauge {
 
@@ -28,8 +29,8 @@ struct Pin {
   bool operator==(const Pin&) const = default;
 };
 
-/// The alarm output: a contact that closes for a hold time, and the digital line that follows it. The line keeps its
-/// state when the process is killed.
+/// The alarm output: a contact that closes for a hold time, and the digital line that follows it as soon as the
+/// modules' host answers. Its end waits for that.
 class DryContact {
  public:
   /// `report_failure` gets the code of a call that the module refused.
@@ -60,6 +61,9 @@ class DryContact {
   std::optional<Pin> pin_;
   std::atomic<bool> closed_ = false;
   QTimer hold_;
+  /// An "on" is outdated by any later order; an "off" never is, as that may be for another line.
+  std::atomic<int> last_order_ = 0;
+  server::HostCalls calls_;
 };
 
 }  // namespace qelora::vibgauge

@@ -190,8 +190,7 @@ void MainDialog::CheckThresholds(const Reading& reading) {
   contact_.Close(std::chrono::seconds(settings().hold_seconds));
 }
 
-/// On a thread of its own: the contact's module may be slow to answer, and so may the X server, and neither waits for
-/// the other.
+/// On a thread of its own, as the X server may be slow to answer.
 void MainDialog::PressEmergencyKey() {
   const bool is_pressing = key_press_.valid() && key_press_.wait_for(0s) != std::future_status::ready;
   if (!is_pressing) key_press_ = std::async(std::launch::async, platform::SendControlSpace);

@@ -22,6 +22,7 @@
 #include "support/journal.h"
 #include "support/process.h"
 #include "support/rig.h"
+#include "support/suspend.h"
 #include "support/trace.h"
 
 namespace qelora::vibgauge {
@@ -127,7 +128,7 @@ TEST_F(Vibgauge, ABurstRaisesJustTheChosenPinForTheHoldTime) {
     rig_.Rewrite(Modules(4));
     ASSERT_TRUE(pins_are(kForeignPin | kPin));
     Choose(Control<QComboBox>(meter, "output_bit"), 0);
-    EXPECT_EQ(client.GetDigInput(1), kForeignPin | 1);
+    EXPECT_TRUE(pins_are(kForeignPin | 1));
   }
   EXPECT_EQ(client.GetDigInput(1), kForeignPin);
 }
@@ -271,6 +272,47 @@ TEST(VibgaugeGuard, TheLineIsClearedAlsoWhenTheServerIsLost) {
   EXPECT_TRUE(line_is(0));
 }
 
+TEST(VibgaugeGuard, GoesOnWatchingWhileTheModulesHostStandsStillAndTheLineFollowsAfterwards) {
+  const RigModule module{.inputs = {Dc(0)}, .trace = ScratchPath("trace")};
+  const Rig rig(module);
+  std::atomic<float> peak = 1;
+  const LivePublisher sensor(
+      "Sensor", 10'000, [&](std::int64_t n) { return peak * std::sin(2 * std::numbers::pi * n / 100); }, "g");
+  Client client;
+  RunningDialog<MainDialog> meter;
+  meter.Edit([&](Settings& s) {
+    s.channel = client.WaitForChannel("Sensor");
+    s.band = s.threshold_control = s.dry_contact = s.digital_output = 1;
+    s.thresholds = {2, 1e9, 1e9};
+    s.hold_seconds = 1;
+    s.ChooseOutputModule(0);
+  });
+  const Lamp& lamp = Control<Lamp>(meter, "acceleration_lamp");
+  ASSERT_TRUE(WaitFor([&] { return lamp.state() == Verdict::kBelow && client.GetDigOutEnable(0) == 1; }));
+
+  const qint64 host = ProcessesInHome("qxhost").value(0);
+  const QScopeGuard go_on([=] { kill(host, SIGCONT); });
+  ASSERT_TRUE(Suspend(host));
+  QElapsedTimer clock;
+  clock.start();
+  for (const auto& [level, verdict] : {std::pair(5, Verdict::kExceeded), {1, Verdict::kBelow}}) {
+    peak = level;
+    EXPECT_TRUE(WaitFor([&] { return lamp.state() == verdict; }));
+  }
+  EXPECT_LT(clock.elapsed(), 10'000);
+  peak = 5;
+  kill(host, SIGCONT);
+  const auto line_is = [&](std::uint32_t lines) {
+    return WaitFor([&] {
+      const std::vector<PortChange> changes = Trace(module).PortChanges();
+      return !changes.empty() && changes.back().lines == lines;
+    });
+  };
+  EXPECT_TRUE(line_is(1));
+  peak = 1;
+  EXPECT_TRUE(line_is(0));
+}
+
 TEST(VibgaugeGuard, OtherProgramsRaiseNoAlarmAndOnlyABreakInTheSignalSuspendsIt) {
   // 0.0264 mm, on an offset that makes filters at rest overshoot far beyond the threshold. A tenth of a second is no
   // whole number of its periods.
@@ -319,14 +361,17 @@ TEST(VibgaugeGuard, OtherProgramsRaiseNoAlarmAndOnlyABreakInTheSignalSuspendsIt)
 
 TEST_F(Vibgauge, DrivesNoPinWhileAnyModuleHasAnExternalClock) {
   Client client;
+  RunningDialog<MainDialog> meter;
+  meter.Edit([](Settings& s) { s.band = s.threshold_control = s.dry_contact = s.digital_output = s.hold_seconds = 1; });
+  ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 1; }));
   const int type = client.TypeAdc(2), dsp = client.NumDSP(2);
   ASSERT_EQ(qxadc::QxOpen(type, dsp), 0);
   ASSERT_EQ(qxadc::QxSetEnableExtFreqADC(type, dsp, 1), 0);
   qxadc::QxClose(type, dsp);
-  RunningDialog<MainDialog> meter;
-  meter.Edit([](Settings& s) { s.band = s.threshold_control = s.dry_contact = s.digital_output = 1; });
-  ASSERT_TRUE(WaitFor([&] { return Control<Lamp>(meter, "acceleration_lamp").state() == Verdict::kExceeded; }));
-  EXPECT_FALSE(Control(meter, "digital_output").isEnabled());
+  EXPECT_TRUE(WaitFor([&] { return !Control(meter, "digital_output").isEnabled(); }));
+  EXPECT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0; }));
+  client.WaitSeconds(0, 2);
+  EXPECT_EQ(Control<Lamp>(meter, "acceleration_lamp").state(), Verdict::kExceeded);
   EXPECT_EQ(client.GetDigOutput(0), 0);
 }
 
