@@ -72,8 +72,7 @@ const bench::SpeedTarget kCrawl("devhub: a crawl of 264 channels on the window's
 const bench::SpeedTarget kSave("devhub: a save of 33 modules, ms", 6, [] {
   FullTree full;
   return 1000 * bench::Seconds([&] {
-           if (!write_devices_cfg(test::ScratchPath("devices.cfg"), full.nodes, full.master.edits(),
-                                  full.master.unsaved()))
+           if (!write_devices_cfg(test::ScratchPath("devices.cfg"), full.nodes, full.master.unsaved()))
              throw std::runtime_error("not saved");
          });
 });

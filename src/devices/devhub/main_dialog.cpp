@@ -57,8 +57,17 @@ CDevhubDlg::CDevhubDlg() : QDialog(nullptr, Qt::Window) {
   connect(&crawler_.control(), &dataport::CDataportCtrl::Modify, this, [this] {
     if (!save_has_failed_) ScheduleAutosave();  // Else each change of the list would bring the same complaint.
   });
+  connect(&crawler_, &crawler::tree_changed, this, [this] {
+    // A save leaves what concerns a module of which nothing was known.
+    if (save_has_failed_ || !crawler_.unsaved().HasUnsaved()) return;
+    change_is_pending_ = true;
+    ScheduleAutosave();
+  });
   connect(&crawler_, &crawler::server_lost, this, &QDialog::reject);
-  connect(&crawler_, &crawler::modules_changed, this, &CDevhubDlg::GiveBackUnsaved);
+  connect(&crawler_, &crawler::modules_changed, this, [this] {
+    crawler_.unsaved().Follow();
+    crawler_.unsaved().GiveBack(crawler_.control().PointAllInfo());
+  });
   autosave_timer_.setSingleShot(true);
   autosave_timer_.callOnTimeout(this, &CDevhubDlg::SaveDevicesConfig);
 
@@ -185,20 +194,16 @@ void CDevhubDlg::ShowProperties() {
   const std::shared_ptr<object> node = SelectedObject();
   if (!node || is_editing_) return;
   StopIdentifyingModuleOf(*node);
-  const std::vector<formats::DeviceConfig> confirmed = known_modules_;
-  if (node->kind == Kind::kInput) RememberModuleOf(*node);  // For its description, if the module goes meanwhile.
+  RememberModuleOf(*node);
   crawler_.set_enabled(false);
   is_editing_ = true;
   const bool is_confirmed = CPropertiesDlg(*node, this).exec() == QDialog::Accepted;
   is_editing_ = false;
-  if (is_confirmed) {
-    crawler_.unsaved().Confirm();
-  } else {
-    known_modules_ = confirmed;
-  }
+  if (is_confirmed) crawler_.unsaved().Confirm();
+  const bool has_unsaved = crawler_.unsaved().HasUnsaved();  // After Cancel the steps of a gain.
+  if (!has_unsaved) known_modules_.clear();
   if (std::exchange(save_is_waiting_, false)) SaveDevicesConfig();
-  if (is_confirmed) {
-    RememberModuleOf(*node);
+  if (is_confirmed || has_unsaved) {
     change_is_pending_ = true;
     ScheduleAutosave();
   }
@@ -211,9 +216,9 @@ void CDevhubDlg::ToggleEnabled() {
   if (!node) return;
   if (node->kind == Kind::kInput) {
     StopIdentifyingModuleOf(*node);
+    RememberModuleOf(*node);
     node->channel->set_enabled(!node->channel->enabled());
     crawler_.unsaved().Confirm();
-    RememberModuleOf(*node);
     change_is_pending_ = true;
   } else if (node->sensor) {
     node->sensor->set_active(!node->sensor->active());
@@ -243,20 +248,8 @@ void CDevhubDlg::StopIdentifyingModuleOf(const object& node) {
 
 void CDevhubDlg::RememberModuleOf(const object& node) {
   const object* const place = node.kind == Kind::kInput ? node.parent : &node;
-  if (!place || !place->module || !place->module->read_settings()) return;
-  auto module = describe_module(*place, formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName)));
-  if (!module) return;
-  std::erase_if(known_modules_,
-                [&](const auto& known) { return known.type == module->type && known.serial == module->serial; });
-  known_modules_.push_back(std::move(*module));
-}
-
-void CDevhubDlg::GiveBackUnsaved() {
-  const server::ServerInfoS& info = crawler_.control().PointAllInfo();
-  crawler_.unsaved().GiveBack(info);
-  if (!crawler_.unsaved().IsSaveDue(info)) return;
-  change_is_pending_ = true;
-  ScheduleAutosave();
+  const auto module = place && place->module ? describe_module(*place) : std::nullopt;
+  if (module && !formats::FindDevice(known_modules_, module->type, module->serial)) known_modules_.push_back(*module);
 }
 
 void CDevhubDlg::RefreshRows(const object& node) {
@@ -292,10 +285,10 @@ void CDevhubDlg::SaveDevicesConfig() {
 
 QString CDevhubDlg::TrySave() {
   const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
-  save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.edits(), crawler_.unsaved(), known_modules_);
+  save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.unsaved(), known_modules_);
   if (save_has_failed_) return SaveFailureText(path);
   known_modules_.clear();
-  change_is_pending_ = crawler_.edits().HasUnsaved();  // Of a module that is away.
+  change_is_pending_ = false;
   return {};
 }
 

@@ -44,7 +44,6 @@ class CDevhubDlg : public QDialog {
   /// Before a change that the end of the identification would undo.
   void StopIdentifyingModuleOf(const object& node);
   void RememberModuleOf(const object& node);
-  void GiveBackUnsaved();
   void RefreshRows(const object& node);
   void RefreshModel();
 
@@ -67,7 +66,8 @@ class CDevhubDlg : public QDialog {
   bool autosave_ = true;
   bool change_is_pending_ = false;  ///< Until it is stored.
   bool save_has_failed_ = false;
-  /// What the edited modules were like, until that is saved: one may be away by then.
+  /// What the edited modules were like before, until that is saved: one that the file does not have may be away by
+  /// then.
   std::vector<formats::DeviceConfig> known_modules_;
   QTimer autosave_timer_;
   /// The properties dialog is open, and its edits may yet be cancelled: a save waits until it closes.

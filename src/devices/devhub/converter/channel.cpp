@@ -27,25 +27,31 @@ float CutToTwoDigits(double value) {
   return static_cast<float>(step * std::trunc(size / step));
 }
 
-void channel::Attach(dataport::CDataportCtrl* control, PendingEdits* edits, std::shared_ptr<device> owner,
+void channel::Attach(dataport::CDataportCtrl* control, UnsavedSettings* unsaved, std::shared_ptr<device> owner,
                      const FoundChannel& found) {
   control_ = control;
-  edits_ = edits;
+  unsaved_ = unsaved;
   device_ = std::move(owner);
   physical_ = found.physical;
   index_ = found.index;
   enabled_ = found.enabled;
-  found_ = found.description;
-  description_ = edits_ ? edits_->Over(input(), found_) : found_;
+  description_ = unsaved_ ? unsaved_->Over(input(), found.description) : found.description;
 }
 
-void channel::set_description(Description description) {
-  if (description.amplify == 0) description.amplify = 1;
-  description_ = std::move(description);
-  if (edits_) edits_->Set(input(), description_, found_);
+void channel::set_description(const Description& description) {
+  Describe([&](Description& present) { present = description; });
 }
 
-PendingEdits::Input channel::input() const {
+void channel::Describe(const std::function<void(Description&)>& change) {
+  const auto make_change = [&](Description& description) {
+    change(description);
+    if (description.amplify == 0) description.amplify = 1;
+  };
+  if (unsaved_) unsaved_->Describe(input(), description_, make_change);
+  make_change(description_);
+}
+
+Input channel::input() const {
   return {device_ ? device_->type() : -1, device_ ? device_->serial() : -1, physical_};
 }
 
@@ -156,7 +162,7 @@ void channel::Revert(const Description& description) {
   if (const auto block = device_ ? device_->read_settings() : std::nullopt) {
     enabled_ = HasInput(block->adc_channel_mask, physical_);
   }
-  if (description != description_) set_description(description);
+  description_ = description;
 }
 
 }  // namespace qelora::devhub::converter

@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "devices/devhub/converter/device.h"
-#include "devices/devhub/converter/pending_edits.h"
 
 namespace qelora::devhub::converter {
 
@@ -34,9 +33,9 @@ class channel {
     bool operator==(const clipboard&) const = default;
   };
 
-  /// The description is the server's, unless there is an edit that it has not learnt. `edits` outlives the channel, and
-  /// is null for one that has none.
-  void Attach(dataport::CDataportCtrl* control, PendingEdits* edits, std::shared_ptr<device> owner,
+  /// The description is the server's, unless there is an edit that it has not learnt. `unsaved` outlives the channel,
+  /// and is null for one that has no edits.
+  void Attach(dataport::CDataportCtrl* control, UnsavedSettings* unsaved, std::shared_ptr<device> owner,
               const FoundChannel& found);
 
   const device* owner() const { return device_.get(); }
@@ -49,17 +48,14 @@ class channel {
   float reference() const { return std::max(description_.reference, 0.f); }
   float shift() const { return description_.shift; }
   float amplify() const { return description_.amplify; }
-  void set_name(const QString& name) { Edit(&Description::name, name); }
-  void set_units(const QString& units) { Edit(&Description::units, units); }
-  void set_sense(float sense) { Edit(&Description::sense, sense); }
-  void set_reference(float reference) { Edit(&Description::reference, reference); }
-  void set_shift(float shift) { Edit(&Description::shift, shift); }
-  void set_amplify(float amplify) { Edit(&Description::amplify, amplify == 0 ? 1 : amplify); }
+  void set_name(const QString& name) { Set(&Description::name, name); }
+  void set_units(const QString& units) { Set(&Description::units, units); }
+  void set_sense(float sense) { Set(&Description::sense, sense); }
+  void set_reference(float reference) { Set(&Description::reference, reference); }
+  void set_shift(float shift) { Set(&Description::shift, shift); }
+  void set_amplify(float amplify) { Set(&Description::amplify, amplify); }
   const Description& description() const { return description_; }
-  void set_description(Description description);
-  /// Whether the server may not have learnt the last of them.
-  bool has_edits() const { return edits_ && edits_->Has(input()); }
-  PendingEdits::Input input() const;
+  void set_description(const Description& description);
 
   /// The share of full scale that the signal takes.
   float level() const;
@@ -67,7 +63,7 @@ class channel {
   float max_level() const;
 
   bool enabled() const { return enabled_; }
-  /// This and the other switches return false when the module is away, and will be back without the change.
+  /// This and the other switches return false when the module is away, and nothing is known of it.
   bool set_enabled(bool enabled);
   /// Not the module's last input that is on, nor the odd one of a differential pair.
   bool can_toggle() const;
@@ -84,16 +80,16 @@ class channel {
 
   clipboard copy() const { return {enabled_, description_, differential(), icp()}; }
   void paste(const clipboard& record);
-  /// Undoes what nobody has confirmed: the switches, and changes of that description.
+  /// Undoes what nobody has confirmed, where `description` is the former one.
   void Revert(const Description& description);
 
  private:
   template <typename Value>
-  void Edit(Value Description::*field, const Value& value) {
-    Description description = description_;
-    description.*field = value;
-    set_description(description);
+  void Set(Value Description::*field, const Value& value) {
+    Describe([&](Description& description) { description.*field = value; });
   }
+  void Describe(const std::function<void(Description&)>& change);
+  Input input() const;
   /// The place of its module, if it has one that is there.
   std::optional<int> Module() const { return control_ && device_ ? device_->place() : std::nullopt; }
   /// The place that the server's list gives it now.
@@ -105,8 +101,7 @@ class channel {
   int index_ = FoundChannel::kPlaceholder;  ///< At the last crawl.
   bool enabled_ = false;
   Description description_;
-  Description found_;  ///< The server's.
-  PendingEdits* edits_ = nullptr;
+  UnsavedSettings* unsaved_ = nullptr;
 };
 
 /// Towards zero, and without its sign; 0 for what is not finite.

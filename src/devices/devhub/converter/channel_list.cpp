@@ -28,16 +28,10 @@ Identity IdentifyListed(const server::ServerInfoS& info, int module) {
 Description DescribePlaceholder(const Identity& identity, int input, std::span<const formats::DeviceConfig> file) {
   const formats::DeviceConfig* const device = formats::FindDevice(file, identity.type, identity.serial);
   const formats::ChannelConfig* const stored = device ? device->FindChannel(input) : nullptr;
-  const formats::ChannelConfig config =
-      stored
-          ? *stored
-          : formats::ChannelConfig{.name = QString("Sig_%1_%2").arg(identity.module + 1).arg(input + 1), .units = "mV"};
-  return {config.name,
-          config.units,
-          static_cast<float>(config.Sense),
-          static_cast<float>(config.Reference),
-          static_cast<float>(config.Shift),
-          static_cast<float>(config.Amplify)};
+  return DescriptionIn(stored
+                           ? *stored
+                           : formats::ChannelConfig{
+                                 .name = QString("Sig_%1_%2").arg(identity.module + 1).arg(input + 1), .units = "mV"});
 }
 
 void AddPlaceholders(const dataport::CDataportCtrl& control, std::vector<FoundModule>& modules) {

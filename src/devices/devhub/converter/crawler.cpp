@@ -33,7 +33,7 @@ int crawler::run(const ChannelList& list, const vinto::MapView& map) {
 
 void crawler::register_channel(const FoundChannel& found) {
   factory_.Register(found.key, Kind::kInput, [&](object& node) {
-    if (node.kind == Kind::kInput) node.channel->Attach(&control_, &edits_, node.parent->module, found);
+    if (node.kind == Kind::kInput) node.channel->Attach(&control_, &unsaved_, node.parent->module, found);
   });
 }
 

@@ -15,7 +15,6 @@ class crawler {
   explicit crawler(factory& nodes);
 
   dataport::CDataportCtrl& control() { return control_; }
-  PendingEdits& edits() { return edits_; }
   UnsavedSettings& unsaved() { return unsaved_; }
 
   /// For the polling thread. Empty while the server is changing the list.
@@ -29,9 +28,8 @@ class crawler {
 
   factory& factory_;
   dataport::CDataportCtrl control_;
-  PendingEdits edits_;  ///< The window thread's, and so is the next.
-  UnsavedSettings unsaved_;
-  ChannelList last_list_;  ///< The polling thread's.
+  UnsavedSettings unsaved_;  ///< The window thread's.
+  ChannelList last_list_;    ///< The polling thread's.
 };
 
 }  // namespace qelora::devhub::converter

@@ -109,8 +109,10 @@ void device::WriteLines(int (Control::*setter)(int, int), Lines present, std::ui
   if (!present || !module) return;
   (control_->*setter)(*module, static_cast<int>((*present & ~mask) | (flags & mask)));
   if (!unsaved_) return;
-  LineEdits& edits = unsaved_->port(type(), serial()).*word;
+  PortEdits port = port_edits();
+  LineEdits& edits = port.*word;
   edits = {edits.lines | mask, (edits.flags & ~mask) | (flags & mask)};
+  unsaved_->SetPort(type(), serial(), port);
 }
 
 void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
@@ -127,7 +129,8 @@ int device::connection_kind() const {
 }
 
 bool device::has_icp() const {
-  return Open().Get<int>(qxadc::QxFindHCPADC) == 1;
+  if (const auto answer = Open().Get<int>(qxadc::QxFindHCPADC)) has_icp_ = *answer == 1;
+  return has_icp_;
 }
 
 bool device::has_differential() const {
@@ -140,7 +143,9 @@ bool device::has_sync() const {
 }
 
 bool device::Edit(const std::function<void(qxadc::DeviceInfoBlock&)>& change) {
-  return control_ && unsaved_ && unsaved_->Edit(control_->PointAllInfo(), type(), serial(), change);
+  if (!control_ || !unsaved_ || !(last_settings_ || read_settings())) return false;
+  unsaved_->Edit(control_->PointAllInfo(), type(), serial(), *last_settings_, change);
+  return true;
 }
 
 void device::CancelEdits() {
@@ -162,12 +167,8 @@ std::optional<qxadc::DeviceInfoBlock> device::read_settings() const {
     read();
   }
   if (block && blinker_) blinker_->PutBack(*block);
+  if (block) last_settings_ = block;
   return block;
-}
-
-bool device::is_getting_settings() const {
-  const std::optional<Identity> present = control_ ? Present() : std::nullopt;
-  return present && IsGettingSettings(*present);
 }
 
 std::optional<device::Status> device::read_status() const {
@@ -263,7 +264,7 @@ void device::paste(const clipboard& record) {
   if (lines == 0) return;
   if (record.outputs) set_digital_outputs(*record.outputs, lines);
   if (record.output_enables) set_digital_output_enables(*record.output_enables, lines);
-  unsaved_->port(type(), serial()) = record.edits;
+  unsaved_->SetPort(type(), serial(), record.edits);
 }
 
 }  // namespace qelora::devhub::converter

@@ -83,14 +83,13 @@ class device {
   bool has_differential() const;
   bool has_sync() const;
 
-  /// Every change of the module's settings is made in such a call: see `UnsavedSettings::Edit`.
+  /// Every change of the module's settings is made in such a call: see `UnsavedSettings::Edit`. False when they have
+  /// never been read.
   bool Edit(const std::function<void(qxadc::DeviceInfoBlock&)>& change);
   /// Undoes those that nobody has confirmed.
   void CancelEdits();
   /// While it blinks, with the inputs and supplies that it will get back.
   std::optional<qxadc::DeviceInfoBlock> read_settings() const;
-  /// Whether these may lack what is unsaved: for a moment, or for good when the server has died just then.
-  bool is_getting_settings() const;
   std::optional<Status> read_status() const;
   std::optional<qxadc::PtpSettings> read_ptp() const;
   [[nodiscard]] bool save_ptp(const qxadc::PtpSettings& settings);
@@ -131,6 +130,8 @@ class device {
   Control* control_ = nullptr;
   UnsavedSettings* unsaved_ = nullptr;
   Identity identity_;
+  mutable bool has_icp_ = false;
+  mutable std::optional<qxadc::DeviceInfoBlock> last_settings_;  ///< That were read: it may be away.
   std::unique_ptr<blinker> blinker_;
 };
 

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "devices/devhub/converter/description.h"
 #include "devices/devhub/converter/identity.h"
-#include "formats/devices_config.h"
 
 namespace qelora::devhub::converter {
 
@@ -26,34 +26,58 @@ struct PortEdits {
   bool IsNone() const { return (outputs.lines | enables.lines) == 0; }
 };
 
-/// How the user wants modules' inputs, rates and clocks to differ from devices.cfg. That acts at once, but whenever the
-/// server looks for modules or the file changes, it gives each module what that says. A difference ends when the file
-/// has it too, whoever stored it: what is stored after that counts.
+/// An input of a module.
+struct Input {
+  int type = -1;
+  int serial = -1;
+  int physical = 0;
+
+  auto operator<=>(const Input&) const = default;
+};
+
+/// How the user wants modules and their inputs to differ from devices.cfg. A save lays that over what the file says at
+/// that moment. A difference ends when the file has it too, whoever stored it: what is stored after that counts.
+///
+/// Settings act at once, but whenever the server looks for modules or the file changes, it gives each module what that
+/// says.
 class UnsavedSettings {
  public:
   using Block = qxadc::DeviceInfoBlock;
 
   /// Makes a change that sets fields whatever they were: the server may just have undone what was set before. It lasts
-  /// until one of the next two. False when the module is away, and will be back without it.
-  bool Edit(const server::ServerInfoS& info, int type, int serial, const std::function<void(Block&)>& change);
+  /// until one of `Confirm` and `Cancel`. A module that is away was in that `state`, and has the change when it is
+  /// back.
+  void Edit(const server::ServerInfoS& info, int type, int serial, Block state,
+            const std::function<void(Block&)>& change);
+  /// The same for the description of an input, which is shown as `shown`.
+  void Describe(const Input& input, const Description& shown, const std::function<void(Description&)>& change);
   void Confirm();
   /// Undoes them, but for steps of the gain, which it confirms.
   void Cancel(const server::ServerInfoS& info);
 
+  /// For whenever the file may have changed.
+  void Follow();
   /// Once the server has given out what is stored, gives back what that undid, and spares what others have switched.
   void GiveBack(const server::ServerInfoS& info);
 
   /// Only the file gets these: a module that is back does not have its lines switched on.
-  PortEdits& port(int type, int serial) { return ports_[{type, serial}]; }
+  PortEdits port(int type, int serial) const;
+  void SetPort(int type, int serial, const PortEdits& edits) { ports_[{type, serial}] = edits; }
+  /// The description that counts for an input that the server describes as `found`. It may not have read the file yet.
+  Description Over(const Input& input, const Description& found);
 
-  /// Whether a module that is there has something to be saved.
-  bool IsSaveDue(const server::ServerInfoS& info) const;
+  bool HasUnsaved() const;
+  /// Whether the server has given the module the rates of its element. Then others than those were set since.
+  bool AreRatesGiven(const formats::DeviceConfig& stored) const;
   /// What a module is to be like whose element of the file is `stored`. Empty when nothing differs from that.
   std::optional<Block> Wanted(const formats::DeviceConfig& stored) const;
-  void MarkSaved(int type, int serial) { modules_.erase({type, serial}); }
-  void MarkPortSaved(int type, int serial) { ports_.erase({type, serial}); }
+  std::optional<Description> Wanted(const Input& input, const formats::ChannelConfig& stored) const;
+  /// The file has them now, and says `saved` of the module.
+  void MarkSaved(const formats::DeviceConfig& saved);
 
  private:
+  using File = std::optional<std::vector<formats::DeviceConfig>>;
+
   struct Difference {
     Block from;
     Block to;
@@ -69,9 +93,21 @@ class UnsavedSettings {
     Difference open;       ///< From what it would be without the page that is open.
   };
 
+  struct Text {
+    Description stored;
+    Description confirmed;
+    Description wanted;  ///< With what is typed on the page that is open.
+
+    void Rebase(const Description& state);
+  };
+
+  void Follow(const File& file);
+
   std::map<std::pair<int, int>, Module> modules_;  ///< By type and serial number.
   std::map<std::pair<int, int>, PortEdits> ports_;
-  std::vector<Identity> listed_;  ///< The server's at the last call of `GiveBack`.
+  std::map<Input, Text> texts_;               ///< Also what is saved, until the server has read it.
+  std::vector<Identity> listed_;              ///< The server's at the last call of `GiveBack`.
+  std::vector<formats::DeviceConfig> given_;  ///< The file at that time.
 };
 
 }  // namespace qelora::devhub::converter

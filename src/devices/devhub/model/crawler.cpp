@@ -1,6 +1,11 @@
 #include "devices/devhub/model/crawler.h"
 
+#include <QDateTime>
+#include <QFileInfo>
+
+#include "formats/devices_config.h"
 #include "platform/waiting.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::devhub {
 namespace {
@@ -41,11 +46,15 @@ void crawler::Clear() {
 
 void crawler::Poll(const std::stop_token& stop) {
   std::vector<converter::Identity> modules;
+  const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
+  QDateTime saved;
   for (int watches = 1; platform::SleepUnlessStopped(kServerWatchPeriod, stop); ++watches) {
     if (control().NumFileUsed(0) == dataport::UseCode::kServerLost) emit server_lost();
     auto present = converter::ModulesInUse(control().PointAllInfo());
-    if (present != modules) emit modules_changed();
+    const QDateTime last_saved = QFileInfo(path).lastModified();
+    if (present != modules || last_saved != saved) emit modules_changed();
     modules = std::move(present);
+    saved = last_saved;
     if (watches < kWatchesPerCrawl) continue;
     watches = 0;
     const int epoch = epoch_;

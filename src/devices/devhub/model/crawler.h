@@ -27,7 +27,6 @@ class crawler : public QObject {
 
   dataport::CDataportCtrl& control() { return modules_.control(); }
   /// They outlast the nodes.
-  converter::PendingEdits& edits() { return modules_.edits(); }
   converter::UnsavedSettings& unsaved() { return modules_.unsaved(); }
 
   /// While it is off the tree stays as it is, and the server is still watched.
@@ -43,7 +42,7 @@ class crawler : public QObject {
   /// After every crawl: an input or a gateway may have been switched by somebody else.
   void crawled();
   void server_lost();
-  /// Within a tenth of a second, also while crawling is off.
+  /// Or devices.cfg has. Within a tenth of a second, also while crawling is off.
   void modules_changed();
 
  private:

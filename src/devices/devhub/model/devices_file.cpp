@@ -1,19 +1,13 @@
 #include "devices/devhub/model/devices_file.h"
 
-#include <QDateTime>
-#include <QFileInfo>
-#include <algorithm>
-#include <ranges>
-
 #include "devices/devhub/converter/channel.h"
 #include "devices/devhub/converter/device.h"
-#include "platform/waiting.h"
 
 namespace qelora::devhub {
 namespace {
 
 using converter::Description;
-using converter::PendingEdits;
+using converter::UnsavedSettings;
 
 /// How many codes of each list the file holds.
 constexpr int kSavedGains = 16;
@@ -23,45 +17,36 @@ constexpr int kSavedAttenuators = 3;
 constexpr int kSuppliedInput = 2;
 /// What it says of one whose preamplifier the server counts in. Like the correction file it is entered by hand.
 constexpr int kPreamplifiedInput = 1;
-/// By then the server has given the modules what is new in the file.
-constexpr std::chrono::milliseconds kGivenAfter{250};
 
-formats::DeviceSettings SettingsIn(const qxadc::DeviceInfoBlock& block) {
-  return {.typeADC = block.selector,
-          .Channel = block.adc_channel_mask,
-          .ChannelDAC = block.dac_channel_mask,
-          .HCPChannel = block.icp_mask,
-          .ModaADC = block.adc_mode,
-          .Rate = block.adc_rate_code,
-          .RateDAC = block.dac_rate_code,
-          .sizeInterrupt = block.adc_transfer_words,
-          .sizeInterruptDAC = block.dac_transfer_words,
-          .KodAmplify = {block.gain_code, block.gain_code + kSavedGains},
-          .PRUS = {block.preamplifier_code, block.preamplifier_code + kSavedPreamplifiers},
-          .Atten = {block.attenuator_code, block.attenuator_code + kSavedAttenuators},
-          .EnaExtFreq = block.adc_external_clock,
-          .EnaExtStart = block.adc_external_start,
-          .ExtOporFreq = block.adc_external_clock_hz,
-          .ChannelDiff = block.differential_mask,
-          .DigitalInput = block.digital_input,
-          .DigitalOutput = block.digital_output,
-          .DigitalOutEnable = block.digital_output_enable,
-          .EnaExtFreqDAC = block.dac_external_clock,
-          .EnaExtStartDAC = block.dac_external_start,
-          .ExtFreqDAC = block.dac_external_clock_hz,
-          .MasterSync = block.master_sync};
-}
-
-void StoreSwitches(const qxadc::DeviceInfoBlock& block, formats::ChannelConfig& channel) {
-  channel.enabled = converter::HasInput(block.adc_channel_mask, channel.id);
-  const std::int32_t before = channel.Preamplifier;
-  if (converter::SupplyMode(block, channel.id) == 1) {
-    channel.Preamplifier = kSuppliedInput;
-  } else if (before != kPreamplifiedInput) {
-    channel.Preamplifier = 0;
+/// What the server gives a module of its element, the other way round.
+void StoreSettings(const qxadc::DeviceInfoBlock& block, formats::DeviceConfig& device) {
+  formats::DeviceSettings& settings = device.settings;
+  settings.Channel = block.adc_channel_mask;
+  settings.HCPChannel = block.icp_mask;
+  settings.ModaADC = block.adc_mode;
+  settings.Rate = block.adc_rate_code;
+  settings.RateDAC = block.dac_rate_code;
+  settings.KodAmplify = {block.gain_code, block.gain_code + kSavedGains};
+  settings.PRUS = {block.preamplifier_code, block.preamplifier_code + kSavedPreamplifiers};
+  settings.EnaExtFreq = block.adc_external_clock;
+  settings.EnaExtStart = block.adc_external_start;
+  settings.ExtOporFreq = block.adc_external_clock_hz;
+  settings.ChannelDiff = block.differential_mask;
+  settings.EnaExtFreqDAC = block.dac_external_clock;
+  settings.EnaExtStartDAC = block.dac_external_start;
+  settings.MasterSync = block.master_sync;
+  for (formats::ChannelConfig& channel : device.channels) {
+    channel.enabled = converter::HasInput(block.adc_channel_mask, channel.id);
+    const std::int32_t before = channel.Preamplifier;
+    if (converter::SupplyMode(block, channel.id) == 1) {
+      channel.Preamplifier = kSuppliedInput;
+    } else if (before != kPreamplifiedInput) {
+      channel.Preamplifier = 0;
+    }
+    if (channel.Preamplifier != before) {
+      channel.has_edits = true;  // Else the supply of an input that is off changes mode.
+    }
   }
-  if (channel.Preamplifier != before)
-    channel.has_edits = true;  // Else the supply of an input that is off changes mode.
 }
 
 void Store(const Description& description, formats::ChannelConfig& channel) {
@@ -73,116 +58,82 @@ void Store(const Description& description, formats::ChannelConfig& channel) {
   channel.Shift = description.shift;
 }
 
-/// Not as programs drive the lines just now: from the file they would come on again without them.
-void StoreLines(const converter::PortEdits& edits, const formats::DeviceSettings& before,
-                formats::DeviceSettings& saved) {
-  saved.DigitalOutput = edits.outputs.Over(before.DigitalOutput);
-  saved.DigitalOutEnable = edits.enables.Over(before.DigitalOutEnable);
+/// What the file has of a module counts. The module as it is tells what is missing there, and its rates: shaker
+/// programs set those without storing them, and would lose them when the server gives out the file.
+formats::DeviceConfig WithStored(formats::DeviceConfig device, const formats::DeviceConfig* stored,
+                                 const UnsavedSettings& unsaved) {
+  if (!stored) return device;
+  const formats::DeviceSettings present = std::exchange(device.settings, stored->settings);
+  if (unsaved.AreRatesGiven(*stored)) {
+    device.settings.ModaADC = present.ModaADC;
+    device.settings.Rate = present.Rate;
+    device.settings.RateDAC = present.RateDAC;
+  }
+  for (formats::ChannelConfig& channel : device.channels) {
+    if (const formats::ChannelConfig* const before = stored->FindChannel(channel.id)) channel = *before;
+  }
+  return device;
+}
+
+formats::DeviceConfig WithEdits(formats::DeviceConfig device, const UnsavedSettings& unsaved) {
+  if (const auto wanted = unsaved.Wanted(device)) StoreSettings(*wanted, device);
+  const converter::PortEdits port = unsaved.port(device.type, device.serial);
+  device.settings.DigitalOutput = port.outputs.Over(device.settings.DigitalOutput);
+  device.settings.DigitalOutEnable = port.enables.Over(device.settings.DigitalOutEnable);
+  for (formats::ChannelConfig& channel : device.channels) {
+    const auto wanted = unsaved.Wanted({device.type, device.serial, channel.id}, channel);
+    if (!wanted) continue;
+    Store(*wanted, channel);
+    channel.has_edits = true;
+  }
+  return device;
 }
 
 }  // namespace
 
-std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file) {
-  const formats::DeviceConfig* const stored = formats::FindDevice(file, node.module->type(), node.module->serial());
+std::optional<formats::DeviceConfig> describe_module(const object& node) {
   const std::optional<qxadc::DeviceInfoBlock> block = node.module->read_settings();
-  if (!block || node.module->is_getting_settings()) return std::nullopt;
-
-  formats::DeviceConfig device{node.name, node.module->type(), node.module->serial(), SettingsIn(*block), {}};
-  StoreLines(node.module->port_edits(), stored ? stored->settings : formats::DeviceSettings(), device.settings);
+  if (!block) return std::nullopt;
+  // Not the digital lines, which programs drive: from the file they would come on again without them.
+  formats::DeviceConfig device{node.name, node.module->type(), node.module->serial(), {}, {}};
+  device.settings.typeADC = block->selector;
+  device.settings.ChannelDAC = block->dac_channel_mask;
+  device.settings.sizeInterrupt = block->adc_transfer_words;
+  device.settings.sizeInterruptDAC = block->dac_transfer_words;
+  device.settings.Atten = {block->attenuator_code, block->attenuator_code + kSavedAttenuators};
+  device.settings.DigitalInput = block->digital_input;
+  device.settings.ExtFreqDAC = block->dac_external_clock_hz;
   for (const auto& child : node.children_of_kind(Kind::kInput)) {
-    const converter::channel& input = *child->channel;
-    // What is entered by hand is not the device manager's to change.
-    const formats::ChannelConfig* const before = stored ? stored->FindChannel(input.physical()) : nullptr;
-    formats::ChannelConfig& saved = device.channels.emplace_back(before ? *before : formats::ChannelConfig());
-    saved.id = input.physical();
-    Store(input.description(), saved);
-    saved.has_edits = input.has_edits();
-    // The tree learns of a switch only with the next crawl.
-    StoreSwitches(*block, saved);
+    formats::ChannelConfig& channel = device.channels.emplace_back();
+    channel.id = child->channel->physical();
+    Store(child->channel->description(), channel);
   }
+  StoreSettings(*block, device);
   return device;
 }
 
-namespace {
-
-/// Finds what is of the same module.
-auto IsOf(const auto& module) {
-  return [type = module.type, serial = module.serial](const auto& other) {
-    return other.type == type && other.serial == serial;
-  };
-}
-
-/// A module that is away: what the file says of it now, but for what the user has changed. `known` may be null.
-formats::DeviceConfig DescribeAbsent(const formats::DeviceConfig& stored, const formats::DeviceConfig* known,
-                                     const std::optional<qxadc::DeviceInfoBlock>& wanted,
-                                     const converter::PortEdits& port) {
-  formats::DeviceConfig device = stored;
-  for (const formats::ChannelConfig& channel : known ? known->channels : std::vector<formats::ChannelConfig>()) {
-    if (!stored.FindChannel(channel.id)) device.channels.push_back(channel);
+bool write_devices_cfg(const QString& path, const factory& nodes, UnsavedSettings& unsaved,
+                       std::span<const formats::DeviceConfig> known) {
+  std::vector<formats::DeviceConfig> present;
+  for (const auto& node : nodes.root().children_of_kind(Kind::kModule)) {
+    if (auto device = describe_module(*node)) present.push_back(std::move(*device));
   }
-  if (wanted) {
-    device.settings = SettingsIn(*wanted);
-    for (formats::ChannelConfig& channel : device.channels) StoreSwitches(*wanted, channel);
-  }
-  StoreLines(port, stored.settings, device.settings);
-  return device;
-}
-
-/// Until then the modules are as they were before another program's last change of the file.
-void WaitUntilGiven(const QString& path) {
-  const auto is_given = [&] {
-    const QDateTime changed = QFileInfo(path).lastModified();
-    return !changed.isValid() || std::abs(changed.msecsTo(QDateTime::currentDateTime())) >= kGivenAfter.count();
-  };
-  platform::PollUntil(is_given, kGivenAfter);
-}
-
-}  // namespace
-
-bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& edits,
-                       converter::UnsavedSettings& unsaved, std::span<const formats::DeviceConfig> known) {
-  WaitUntilGiven(path);
   const std::vector<formats::DeviceConfig> file = formats::ReadDevicesConfig(path);
   std::vector<formats::DeviceConfig> devices;
-  std::map<PendingEdits::Input, Description> absent = edits.Unsaved();
-  std::vector<PendingEdits::Input> saved;
-  for (const auto& node : nodes.root().children_of_kind(Kind::kModule)) {
-    auto device = describe_module(*node, file);
-    if (!device) continue;
-    devices.push_back(std::move(*device));
-    for (const auto& child : node->children_of_kind(Kind::kInput)) {
-      saved.push_back(child->channel->input());
-      absent.erase(saved.back());
-    }
+  const auto add = [&](const formats::DeviceConfig& device) {
+    if (!formats::FindDevice(devices, device.type, device.serial)) devices.push_back(WithEdits(device, unsaved));
+  };
+  for (const formats::DeviceConfig& device : present) {
+    add(WithStored(device, formats::FindDevice(file, device.type, device.serial), unsaved));
   }
-  const std::size_t present = devices.size();
   for (const formats::DeviceConfig& stored : file) {
-    if (std::ranges::any_of(devices, IsOf(stored))) continue;
-    const formats::DeviceConfig* const module = formats::FindDevice(known, stored.type, stored.serial);
-    const auto wanted = unsaved.Wanted(stored);
-    const converter::PortEdits port = unsaved.port(stored.type, stored.serial);
-    if (module || wanted || !port.IsNone() || std::ranges::any_of(absent | std::views::keys, IsOf(stored))) {
-      devices.push_back(DescribeAbsent(stored, module, wanted, port));
-    }
+    if (WithEdits(stored, unsaved) != stored) add(stored);
   }
-  for (const formats::DeviceConfig& module : known) {
-    if (std::ranges::none_of(devices, IsOf(module))) devices.push_back(module);
-  }
-  for (const auto& [input, description] : absent) {
-    const auto device = std::ranges::find_if(devices, IsOf(input));
-    if (device == devices.end()) continue;
-    const auto channel = std::ranges::find(device->channels, input.physical, &formats::ChannelConfig::id);
-    if (channel == device->channels.end()) continue;
-    Store(description, *channel);
-    channel->has_edits = true;
-    saved.push_back(input);
+  for (const formats::DeviceConfig& device : known) {
+    if (!formats::FindDevice(file, device.type, device.serial)) add(device);
   }
   if (!formats::MergeIntoDevicesConfig(path, devices)) return false;
-  edits.MarkSaved(saved);
-  for (const formats::DeviceConfig& device : devices) unsaved.MarkPortSaved(device.type, device.serial);
-  for (const formats::DeviceConfig& device : std::span(devices).first(present)) {
-    unsaved.MarkSaved(device.type, device.serial);
-  }
+  for (const formats::DeviceConfig& device : devices) unsaved.MarkSaved(device);
   return true;
 }
 

@@ -2,21 +2,18 @@
 
 #include <QString>
 
-#include "devices/devhub/converter/pending_edits.h"
 #include "devices/devhub/converter/unsaved_settings.h"
 #include "devices/devhub/model/factory.h"
 #include "formats/devices_config.h"
 
 namespace qelora::devhub {
 
-/// A module as devices.cfg is to describe it, where `file` is what that holds now. Empty when it cannot be asked.
-std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file);
+/// A module as it is now. Empty when it cannot be asked.
+std::optional<formats::DeviceConfig> describe_module(const object& node);
 
-/// Merges the tree's modules and their inputs into devices.cfg, and what the user has changed of modules that are away.
-/// `known` tells what such modules were like then, for those that the file does not have. False when the file could not
-/// be saved.
-[[nodiscard]] bool write_devices_cfg(const QString& path, const factory& nodes, converter::PendingEdits& edits,
-                                     converter::UnsavedSettings& unsaved,
+/// Lays what is unsaved over what devices.cfg says now. The tree's modules and inputs that it does not have are added
+/// as they are, and the `known` ones as they were then. False when the file could not be saved.
+[[nodiscard]] bool write_devices_cfg(const QString& path, const factory& nodes, converter::UnsavedSettings& unsaved,
                                      std::span<const formats::DeviceConfig> known = {});
 
 }  // namespace qelora::devhub

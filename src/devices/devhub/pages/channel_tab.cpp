@@ -159,7 +159,7 @@ void CChannelTab::TakeSensor(int index) {
   const formats::SensorRecord& sensor = sensors_.at(index);
   const float sense = sensor.sense != 0 ? sensor.sense : channel_.sense();
   channel_.set_description({sensor.name, sensor.unit, sense, sensor.reference, sensor.shift, sensor.amplify});
-  channel_.set_icp(sensor.preamplifier);
+  if (channel_.set_icp(sensor.preamplifier)) icp_->setChecked(sensor.preamplifier != 0);
   Fill();
   if (sensor.sense == 0) AskForSense();
 }
@@ -229,6 +229,9 @@ void CChannelTab::PasteChannelFromClipboard() {
   const bool has_sense = record->description.sense != 0;
   if (!has_sense) record->description.sense = channel_.sense();
   channel_.paste(*record);
+  on_->setChecked(record->enabled);
+  differential_->setChecked(record->differential);
+  icp_->setChecked(record->icp != 0);
   Fill();
   if (!has_sense) AskForSense();
 }

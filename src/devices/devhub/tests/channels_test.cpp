@@ -1,5 +1,6 @@
 // Inputs and their calibration, on the real server.
 
+#include <QDateTime>
 #include <QDir>
 #include <QMetaProperty>
 #include <csignal>
@@ -66,14 +67,14 @@ TEST_P(Calibration, ReachesTheFileAndEveryClientAndSparesAllElse) {
   EXPECT_NEAR(RmsOf(client, client.WaitForChannel(name)), 7.071, 0.005);
 
   // From nodes that are made anew, of what the server now tells.
-  const QByteArray first = test::ReadFile(DevicesPath());
   hub.Give("refresh");
   EXPECT_EQ(hub.Rows() + hub.Rows("list"), QStringList());
   ASSERT_TRUE(hub.WaitForRows({QString("SIMULATED ADC № %1").arg(serial), QString(' ') + name, " Стол"}));
   EXPECT_EQ(hub.Details(name), "0.1|g|100|Нет|1|3e-05|0");
-  test::WriteFile(DevicesPath(), QByteArray(first).replace("0.100000001", "0.100000002"));
+  hub.Edit(name, "ok", [](QWidget& dialog) { Retype(Control(dialog, "shift"), "5"); });
+  test::WriteFile(DevicesPath(), test::ReadFile(DevicesPath()).replace("0.100000001", "0.25"));
   platform::SendMessage(platform::FindWindow("Диспетчер устройств QEL"), {0x402});
-  EXPECT_EQ(test::ReadFile(DevicesPath()), first);
+  EXPECT_EQ(InDevicesFile("concat(//Channel[@id=0]/Sense, ' ', //Channel[@id=0]/Shift)"), "0.25 5");
 }
 
 INSTANTIATE_TEST_SUITE_P(, Calibration, testing::Values(std::pair(4242, "Вход"), std::pair(70'000, "X;Y|2")),
@@ -289,6 +290,18 @@ TEST(Saving, IsNotPutOffByAProgramWhoseChannelComesAndGoes) {
   EXPECT_LT(comings, 15);
 }
 
+TEST(Saving, IsMadeOnceAlsoWhereNoModuleTakesTheEdit) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  rig.UnplugAll();
+  const test::Client client;
+  Hub hub;
+  hub.Edit("Demo 1", "ok", [](QWidget& dialog) { Retype(Control(dialog, "shift"), "1"); });
+  hub.WaitForAutosave();
+  const QDateTime saved = QFileInfo(DevicesPath()).lastModified();
+  test::RunEventsFor(std::chrono::milliseconds(2500));
+  EXPECT_EQ(QFileInfo(DevicesPath()).lastModified(), saved);
+}
+
 TEST(Saving, AConfirmedEditOutlastsARefreshAndAReplug) {
   const test::RigModule module{.inputs = {Dc(0)}};
   const test::Rig rig({module});
@@ -434,7 +447,7 @@ TEST(Saving, WhatIsSwitchedOutlastsAnotherProgramsChangeOfTheFile) {
   EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).gain_code[0] == 1 && BlockOf(15).icp_mask == 0b10; }));
 }
 
-TEST(Saving, ASwitchThatMissesItsModuleIsNotShownAsSet) {
+TEST(Saving, ASwitchThatMissesItsModuleReachesItWhenItIsBack) {
   const test::RigModule module{.inputs = {Dc(0), Dc(0)}};
   const test::Rig rig({module});
   const test::Client client;
@@ -446,8 +459,13 @@ TEST(Saving, ASwitchThatMissesItsModuleIsNotShownAsSet) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     ASSERT_TRUE(Control(dialog, "icp").isEnabled());
     Click(Control(dialog, "icp"));
-    EXPECT_FALSE(Control<QCheckBox>(dialog, "icp").isChecked());
   });
+  rig.Rewrite({module});
+  EXPECT_TRUE(test::WaitFor([] {
+    qxadc::DeviceInfoBlock block{};
+    qxadc::QxGetData(15, 0, &block);
+    return block.icp_mask == 0b10;
+  }));
 }
 
 TEST(Saving, ASwitchOutlastsALostLinkThatIsBackAtOnce) {
@@ -466,6 +484,42 @@ TEST(Saving, ASwitchOutlastsALostLinkThatIsBackAtOnce) {
   rig.Rewrite(module("ready"));
   ASSERT_TRUE(test::WaitFor([&] { return client.PointAllInfo().Module[0].look != looks; }));
   EXPECT_TRUE(test::WaitFor([] { return BlockOf(15).icp_mask == 1; }));
+}
+
+TEST(Saving, SparesWhatAnotherProgramHasStoredWhileAPageWasOpen) {
+  const test::Rig rig({.inputs = {Dc(0), Dc(0)}});
+  formats::DeviceConfig device = test::DeviceAsItIs(2);
+  device.channels = {{.id = 0, .name = "X", .units = "g"}, {.id = 1, .name = "Y", .units = "g"}};
+  test::SaveDevicesConfig(device);
+  const test::Client client;
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  for (const auto& [button, sense, shifts] :
+       {std::tuple("cancel", 0.25, "0.25 0, 0.25 0"), std::tuple("ok", 0.5, "0.5 1, 0.5 0")}) {
+    hub.Edit("X", button, [&, sense = sense](QWidget& dialog) {
+      Retype(Control(dialog, "shift"), "1");
+      for (formats::ChannelConfig& channel : device.channels) channel.Sense = sense;
+      test::SaveDevicesConfig(device);
+      test::RunEventsFor(std::chrono::milliseconds(300));
+    });
+    hub.Give("save");
+    const QString of_input = "//Channel[@id=%1]/Sense, ' ', //Channel[@id=%1]/Shift";
+    EXPECT_EQ(InDevicesFile("concat(" + of_input.arg(0) + ", ', ', " + of_input.arg(1) + ')'), shifts) << button;
+  }
+}
+
+TEST(Saving, LeavesAModuleTheRateThatAProgramHasSetForItself) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::SaveDevicesConfig(test::DeviceAsItIs(1));
+  test::Client client;
+  Hub hub;
+  hub.Row("Sig_1_1");
+  test::RunEventsFor(std::chrono::milliseconds(300));
+  client.SetFrequency(0, 50'000);
+  const int look = client.PointAllInfo().Module[0].look;
+  hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) { Retype(Control(dialog, "shift"), "1"); });
+  ASSERT_TRUE(test::WaitFor([&] { return client.PointAllInfo().Module[0].look >= look + 2; }));
+  EXPECT_EQ(+BlockOf(15).adc_rate_hz, 50'000);
 }
 
 /// Two inputs whose sensor supplies the user switches, and another program stores. Nothing is saved by itself.
@@ -606,6 +660,80 @@ TEST_F(SupplySwitch, IsSavedAsAnotherProgramHasStoredItJustBefore) {
   test::SaveDevicesConfig(device_);
   hub_->Give("save");
   EXPECT_EQ(InDevicesFile("//HCPChannel"), "2");
+}
+
+TEST_F(SupplySwitch, IsAsAnotherProgramHasStoredItSinceTheSave) {
+  hub_->Edit("Y", "ok", [](QWidget& dialog) {
+    Click(Control(dialog, "icp"));
+    Retype(Control(dialog, "sense"), "0.1");
+  });
+  const QString settings = "concat(//HCPChannel, ' ', //Channel[@id=1]/Sense)";
+  Replug([&] {
+    hub_->Give("save");
+    EXPECT_EQ(InDevicesFile(settings), "2 0.100000001");
+    test::SaveDevicesConfig(device_);
+  });
+  EXPECT_EQ(Supplies(), 0);
+  hub_->Give("save");
+  EXPECT_EQ(InDevicesFile(settings), "0 0.00100000005");
+
+  Edit("ok", {"icp"});
+  Replug([&] {
+    for (const std::uint32_t supplies : {0b10, 0}) {
+      device_.settings.HCPChannel = supplies;
+      test::SaveDevicesConfig(device_);
+      test::RunEventsFor(std::chrono::milliseconds(300));
+    }
+  });
+  EXPECT_EQ(Supplies(), 0) << "the file had it on, and then off";
+}
+
+TEST_F(SupplySwitch, IsSavedAsAnotherProgramHasStoredItWhileTheModuleBlinks) {
+  Store(0b10);
+  hub_->Menu(kModuleRow, "Выделить");
+  device_.settings.HCPChannel = 0;
+  test::SaveDevicesConfig(device_);
+  hub_->Give("save");
+  EXPECT_EQ(InDevicesFile("//HCPChannel"), "0");
+  AwaitLook([this] { hub_->Menu(kModuleRow, "Выделить"); });
+  EXPECT_EQ(Supplies(), 0);
+}
+
+TEST_F(SupplySwitch, IsSavedAsConfirmedAlsoWhereTheFileHasNothingOfTheModule) {
+  AwaitLook([] { QFile::remove(DevicesPath()); });
+  qxadc::QxSetHCPADC(15, 0, 1, 1);
+  hub_->Edit("Sig_1_2", "ok", [this](QWidget& dialog) {
+    Click(Control(dialog, "icp"));
+    Unplug();
+  });
+  hub_->Give("save");
+  EXPECT_EQ(InDevicesFile("concat(//Device/Channel, ' ', //HCPChannel)"), "3 0");
+}
+
+TEST_F(SupplySwitch, IsOffForASensorWithoutSupplyThatWasChosenWhileTheModuleWasAway) {
+  const formats::SensorRecord sensors[] = {{"Заряд", "g", 0.1f}};
+  ASSERT_TRUE(formats::WriteSensors(pathctl::ConfigPath(formats::kSensorsConfigName), sensors));
+  Store(0b10);
+  AwaitLook([this] {
+    hub_->Edit("Y", "ok", [this](QWidget& dialog) {
+      Unplug();
+      Pick(dialog, "name", "Заряд");
+      EXPECT_FALSE(Control<QCheckBox>(dialog, "icp").isChecked());
+    });
+    rig_.Rewrite(module_);
+  });
+  EXPECT_EQ(Supplies(), 0);
+}
+
+TEST_F(SupplySwitch, StaysStoredWhileTheModuleLacksItsInput) {
+  Store(0b10);
+  AwaitLook([this] {
+    Unplug();
+    rig_.Rewrite({.inputs = {Dc(0)}});
+  });
+  hub_->Edit("X", "ok", [](QWidget& dialog) { Click(Control(dialog, "icp")); });
+  hub_->Give("save");
+  EXPECT_EQ(InDevicesFile("concat(//Device/Channel, ' ', //HCPChannel)"), "3 3");
 }
 
 TEST_F(SupplySwitch, StaysOffWhileTheFileIsDamaged) {

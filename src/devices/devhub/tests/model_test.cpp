@@ -7,6 +7,8 @@
 #include "devices/devhub/model/names.h"
 #include "devices/devhub/pages/sensor_tabs.h"
 #include "platform/bytes.h"
+#include "support/devices/devices.h"
+#include "support/home.h"
 #include "support/rig.h"
 
 namespace qelora::devhub {
@@ -47,30 +49,40 @@ TEST(ModuleCrawler, AnEditThatIsNotSavedYetPassesToTheInputsNextNode) {
   };
   crawl("first", 1).set_sense(2);
   EXPECT_EQ(crawl("second", 1).sense(), 2);
-  crawl("first", 2);
-  EXPECT_EQ(crawl("by hand", 3).sense(), 3);
 }
 
-TEST(PendingEdits, LastUntilTheServerHasReadTheFileThatHoldsThem) {
+TEST(UnsavedDescription, IsShownUntilTheServerHasReadTheFileAndGivesWayToWhatIsStoredLater) {
   using converter::Description;
-  converter::PendingEdits edits;
-  const converter::PendingEdits::Input input{15, 4242, 0};
-  const Description old{.sense = 1}, wanted{.sense = 2}, by_hand{.sense = 3};
-  edits.Set(input, wanted, old);
-  edits.Set(input, old, old);
-  EXPECT_FALSE(edits.Has(input)) << "cancelled";
+  const test::Home home;
+  converter::UnsavedSettings unsaved;
+  formats::DeviceConfig device{"", 15, 4242, {}, {{}}};
+  const converter::Input input{15, 4242, 0};
+  const Description old = converter::DescriptionIn(device.channels[0]);
+  const auto set_sense = [&](float sense) {
+    unsaved.Describe(input, old, [&](Description& description) { description.sense = sense; });
+    unsaved.Confirm();
+  };
+  const auto store = [&](float sense) {
+    device.channels[0].Sense = sense;
+    test::SaveDevicesConfig(device);
+    unsaved.Follow();
+  };
+  store(1);
+  set_sense(2);
+  set_sense(1);
+  EXPECT_FALSE(unsaved.HasUnsaved()) << "undone";
 
-  edits.Set(input, wanted, old);
-  EXPECT_EQ(edits.Over(input, by_hand), wanted) << "not saved yet";
-  edits.Over(input, old);
-  edits.MarkSaved({input});
-  EXPECT_FALSE(edits.HasUnsaved());
-  EXPECT_EQ(edits.Over(input, old), wanted) << "the server has not read it yet";
-  edits.Set(input, old, old);
-  EXPECT_TRUE(edits.HasUnsaved()) << "the file must change back";
-  edits.MarkSaved({input});
-  EXPECT_EQ(edits.Over(input, by_hand), by_hand);
-  EXPECT_FALSE(edits.Has(input));
+  set_sense(2);
+  store(3);
+  EXPECT_EQ(unsaved.Over(input, old).sense, 2) << "not saved yet";
+  store(2);
+  EXPECT_FALSE(unsaved.HasUnsaved());
+  EXPECT_EQ(unsaved.Over(input, old).sense, 2) << "the server has not read it yet";
+  set_sense(1);
+  EXPECT_TRUE(unsaved.HasUnsaved()) << "the file must change back";
+  store(1);
+  store(3);
+  EXPECT_EQ(unsaved.Over(input, old).sense, 3);
 }
 
 TEST(Names, RangesAreCutAndCodesWithoutANameStayNumbers) {

@@ -278,9 +278,6 @@ TEST_F(Identification, RunsALightAndASaveMeanwhileStoresTheTrueMasks) {
   EXPECT_EQ(std::tuple(saved.type, saved.settings.Channel, saved.settings.HCPChannel),
             std::tuple(14, 0b1011u, 0b1001u));
   EXPECT_EQ(std::pair(saved.channels.at(0).Preamplifier, saved.channels.at(3).Preamplifier), std::pair(2, 0));
-  test::WriteFile(DevicesPath(), test::ReadFile(DevicesPath()).replace("<Preamplifier>2<", "<Preamplifier>1<"));
-  hub.Give("save");
-  EXPECT_EQ(formats::ReadDevicesConfig(DevicesPath()).at(1).channels.at(0).Preamplifier, 2) << "1 was entered by hand";
 
   EXPECT_EQ(hub.Menu(kModuleRow, "Выделить").last(), "*Выделить");
   client_.WaitSeconds(3, 0.3);
@@ -331,9 +328,8 @@ TEST(AModuleThatCannotBeAsked, KeepsItsStoredSettingsAndGetsNothingWritten) {
   const formats::DeviceConfig stored{
       "1", 15, 1, {.Channel = 5, .Rate = 20, .KodAmplify = {1}, .PRUS = {2}, .Atten = {3}}, {}};
   ASSERT_TRUE(formats::MergeIntoDevicesConfig(DevicesPath(), std::span(&stored, 1)));
-  converter::PendingEdits edits;
   converter::UnsavedSettings unsaved;
-  ASSERT_TRUE(write_devices_cfg(DevicesPath(), nodes, edits, unsaved));
+  ASSERT_TRUE(write_devices_cfg(DevicesPath(), nodes, unsaved));
   EXPECT_THAT(formats::ReadDevicesConfig(DevicesPath()), testing::ElementsAre(stored));
 
   // A control without a connection answers the port's getters with a negative code.

@@ -5,7 +5,7 @@
 #include <QTreeWidget>
 #include <functional>
 
-#include "devices/devhub/converter/pending_edits.h"
+#include "devices/devhub/converter/description.h"
 #include "devices/devhub/model/object.h"
 
 namespace qelora::devhub {
