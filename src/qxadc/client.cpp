@@ -1,6 +1,7 @@
 #include "qxadc/client.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <map>
@@ -37,12 +38,14 @@ struct Process {
   std::mutex mutex;
   Session session;
   std::map<const std::int16_t*, SharedMemory> rings;
+  std::atomic<bool> leaves_nothing_on = false;
 };
 
 Process& ThisProcess();
 
 /// Runs as the process exits, when another thread may be stuck in a call.
 void SayFarewell() {
+  if (ThisProcess().leaves_nothing_on) return;
   const std::unique_lock lock(ThisProcess().mutex, std::try_to_lock);
   if (lock && ThisProcess().session.connection) ThisProcess().session.connection->SayFarewell();
 }
@@ -133,6 +136,10 @@ Reply Call(const Request& request, platform::FileDescriptor* descriptor) {
   const auto connection = Connect();
   if (!connection || !connection->Read(request.address)) return {.status = kNotReady};
   return connection->Call(request, descriptor);
+}
+
+void LeaveNothingOn() {
+  ThisProcess().leaves_nothing_on = true;
 }
 
 Status Edit(Address address, Operation operation, const std::function<Status(DeviceInfoBlock&)>& change) {

@@ -22,6 +22,9 @@ std::optional<ModuleState> State(Address address);
 /// Has the host do something. For an absent module it is not even asked.
 Reply Call(const Request& request, platform::FileDescriptor* descriptor = nullptr);
 
+/// What the process has switched on goes off when it ends, also in order. An "off" may not reach the module in time.
+void LeaveNothingOn();
+
 /// Changes the block and hands it to `operation`; starts over when another caller wrote in between.
 Status Edit(Address address, Operation operation, const std::function<Status(DeviceInfoBlock&)>& change);
 

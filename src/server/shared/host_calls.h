@@ -5,14 +5,15 @@
 #include <utility>
 
 #include "platform/job_thread.h"
-#include "qxadc/status.h"
+#include "qxadc/client.h"
 
 namespace qelora::server {
 
 /// A thread for calls to the modules' host. One that stands still leaves each of them without an answer for 20 s, and
-/// neither a measurement nor the window waits for that.
+/// neither a measurement nor the window waits for that. It is for outputs that are off after every end of the program.
 class HostCalls {
  public:
+  HostCalls() { qxadc::client::LeaveNothingOn(); }
   ~HostCalls() { Finish(); }
 
   void Add(std::function<void()> call) { thread_.Add(std::move(call)); }

@@ -23,6 +23,7 @@
 #include "support/suspend.h"
 #include "support/trace.h"
 #include "support/wait.h"
+#include "support/wire.h"
 
 namespace qelora::regulator {
 namespace {
@@ -289,6 +290,24 @@ TEST_P(StoppedHost, HoldsUpNeitherTheWindowNorTheOffThatIsOwed) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Regulator, StoppedHost, testing::Bool());
+
+TEST(Regulator, LeavesNoLineOnInAModuleWhoseLinkIsDownAsItEnds) {
+  const auto module = [](const QString& link = {}) {
+    return OnEthernet({.type = 14, .inputs = {Dc(0)}, .trace = ScratchPath("trace")}, OwnAddress(), link);
+  };
+  const Rig rig(module());
+  Client client;
+  HostedProgram program("Regulator");
+  for (const auto& [code, value] : Commands{{kDigital, 1}, {kOutput, 1}, {kSetValue, 1000}, {kOn, 0}}) {
+    program.SetParam(code, value);
+  }
+  ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0b10; }));
+  rig.Rewrite(module(R"("down": true)"));
+  ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) < 0; }));
+  program.Stop();
+  rig.Rewrite(module());
+  EXPECT_TRUE(WaitFor([&] { return Trace(module()).PortChanges().back().lines == 0; }));
+}
 
 TEST(Regulator, TheLineIsLowWhileItsAdcInputIsSwitchedOff) {
   Bench bench;
