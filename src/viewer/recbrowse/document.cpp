@@ -4,11 +4,14 @@
 #include <new>
 
 #include "viewer/recbrowse/data/signal_file.h"
+#include "viewer/recbrowse/data/steady_reading.h"
 #include "viewer/recbrowse/data/table_file.h"
 
 namespace qelora::recbrowse {
 
-std::optional<DocumentContents> LoadDocument(const QString& path, const Progress& progress) try {
+namespace {
+
+std::optional<DocumentContents> LoadOnce(const QString& path, const Progress& progress) {
   DocumentContents contents{.file_stamp = FileStamp(path)};
   std::optional<ResultData> table;
   switch (KindOf(path)) {
@@ -27,8 +30,27 @@ std::optional<DocumentContents> LoadDocument(const QString& path, const Progress
   if (!table && !contents.spectrogram) return std::nullopt;
   if (table) contents.table = std::move(*table);
   return contents;
+}
+
+}  // namespace
+
+std::optional<DocumentContents> LoadDocument(const QString& path, const Progress& progress) try {
+  QStringList files{path};
+  if (KindOf(path) == FileKind::kSignal) files = {SiblingFile(path, "anp"), SiblingFile(path, "ana")};
+  std::optional<DocumentContents> contents;
+  const bool is_steady = ReadSteadily(files, [&] {
+    contents.reset();  // Two would need twice the memory.
+    contents = LoadOnce(path, progress);
+  });
+  return is_steady ? std::move(contents) : std::nullopt;
 } catch (const std::bad_alloc&) {
   return std::nullopt;
+}
+
+QString CannotOpenText(const QString& path, const QString& file_stamp) {
+  const bool is_being_written = QFileInfo::exists(path) && FileStamp(path) != file_stamp;
+  return QString("Невозможно открыть файл! ") +
+         (is_being_written ? "Его изменяет другая программа." : "Возможно неправильная кодировка.");
 }
 
 CRecbrowseDoc::CRecbrowseDoc(const QString& path, DocumentContents contents)

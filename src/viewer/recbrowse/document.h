@@ -12,8 +12,6 @@
 
 namespace qelora::recbrowse {
 
-inline constexpr char kCannotOpenText[] = "Невозможно открыть файл! Возможно неправильная кодировка.";
-
 /// What a file holds: a spectrogram, or else a table.
 struct DocumentContents {
   ResultData table = {};
@@ -21,8 +19,12 @@ struct DocumentContents {
   QString file_stamp = {};  ///< Taken before the file was read.
 };
 
-/// For the load thread. Empty for a file that is missing, damaged, too large or of no known kind.
+/// For the load thread. Empty for a file that is missing, damaged, too large or of no known kind, and for one that
+/// another program keeps writing anew.
 std::optional<DocumentContents> LoadDocument(const QString& path, const Progress& progress);
+
+/// What the user is told when that was empty. The stamp is the file's from before.
+QString CannotOpenText(const QString& path, const QString& file_stamp);
 
 /// A table or a spectrogram, shared by the windows that show it.
 class CRecbrowseDoc : public QObject {

@@ -30,8 +30,9 @@ CommandLine ParseCommandLine(const QStringList& arguments) {
 
 QString PrintFile(const QString& path, const QString& printer_name) {
   constexpr QSize kViewSize(1200, 680);
+  const QString file_stamp = FileStamp(path);
   std::optional<DocumentContents> contents = LoadDocument(path, [](int) {});
-  if (!contents) return kCannotOpenText;
+  if (!contents) return CannotOpenText(path, file_stamp);
   CRecbrowseView view(std::make_shared<CRecbrowseDoc>(path, std::move(*contents)));
   view.setAttribute(Qt::WA_DontShowOnScreen);
   view.resize(kViewSize);

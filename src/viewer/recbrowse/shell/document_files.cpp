@@ -81,11 +81,12 @@ QString AskOpenPath(QWidget* parent) {
 }
 
 std::shared_ptr<CRecbrowseDoc> OpenDocumentFile(QWidget* parent, const QString& path) {
+  const QString file_stamp = FileStamp(path);
   std::optional<DocumentContents> contents;
   RunWithProgress(parent, [&](const Progress& progress) { contents = LoadDocument(path, progress); });
   NoteRecentFile(path, contents.has_value());
   if (contents) return std::make_shared<CRecbrowseDoc>(path, std::move(*contents));
-  QMessageBox* message = frame::NewMessageBox(QMessageBox::NoIcon, parent, kCannotOpenText);
+  QMessageBox* message = frame::NewMessageBox(QMessageBox::NoIcon, parent, CannotOpenText(path, file_stamp));
   message->setInformativeText(path);
   message->open();
   return nullptr;

@@ -187,6 +187,42 @@ TEST_F(Files, ATableThatIsCutWhileItIsReadIsNotTakenForWhole) {
   EXPECT_FALSE(ReadResultTable(path, [&](int) { QFile::resize(path, 4); }));
 }
 
+TEST_F(Files, AFileThatIsWrittenAnewWhileItIsReadIsReadAgainAndALogThatGrowsIsNot) {
+  const auto rows = [](char value) { return QByteArray("1\t?\n").replace('?', value).repeated(200'000); };
+  const QString path = Table("rewritten.dtu", rows('2'));
+  // Of one length, and while the second piece is read.
+  const auto load = [&](int times) {
+    return LoadDocument(path, [&, times](int percent) mutable {
+      if (percent > 40 && percent < 90 && times-- > 0) Table("rewritten.dtu", rows(static_cast<char>('3' + times % 5)));
+    });
+  };
+  for (const int times : {1, 2}) {
+    const std::optional<DocumentContents> contents = load(times);
+    ASSERT_TRUE(contents) << times;
+    const Series<float>& values = contents->table.columns[1].values;
+    ASSERT_EQ(values.Size(), 200'000);
+    for (int row = 0; row < values.Size(); ++row) ASSERT_EQ(values[row], 3) << times << ' ' << row;
+  }
+  const QString stamp = FileStamp(path);
+  EXPECT_FALSE(load(1000));
+  EXPECT_EQ(CannotOpenText(path, stamp), "Невозможно открыть файл! Его изменяет другая программа.");
+
+  const std::optional<DocumentContents> log = LoadDocument(path, [&](int) {
+    QFile file(path);
+    if (file.open(QIODevice::Append)) file.write("1\t2\n");
+  });
+  ASSERT_TRUE(log);
+  EXPECT_GE(log->table.columns[1].values.Size(), 200'000);
+
+  Pair("again", "FRQ 1000", "np.full(9, 1, '<i2')");
+  const std::optional<DocumentContents> signal =
+      LoadDocument(ScratchPath("again.anp"), [&, times = 1](int percent) mutable {
+        if (percent == 10 && times-- > 0) Pair("again", "FRQ 1000\nDC 5", "np.full(9, 2, '<i2')");
+      });
+  ASSERT_TRUE(signal);
+  EXPECT_EQ(signal->table.columns[1].values[0], 7) << "The header is as new as the samples.";
+}
+
 TEST_F(Files, AFileThatHasChangedIsReadAgainUnlessItWasEditedHere) {
   const QString path = Pair("growing", "FRQ 1000", "np.arange(3, dtype='<i2')");
   Open(path);
