@@ -1,6 +1,7 @@
 #include "gateways/mbbridge/board_link.h"
 
 #include <map>
+#include <set>
 
 #include "drivers/boards/spi_link.h"
 #include "formats/crc16.h"
@@ -153,7 +154,11 @@ class SerialConversation {
     const QByteArrayView reply = QByteArrayView(heard_).sliced(late_bytes_);
     const int told_bytes = reply.size() > 2 ? static_cast<std::uint8_t>(reply[2]) : 0;
     const QByteArrayView told_reply = reply.first(std::min<qsizetype>(reply.size(), kReadFrameBytes + told_bytes));
-    const bool is_of_another = formats::Crc16Modbus(told_reply) == 0;  // It is sound, and yet has not been taken.
+    const int node = reply.isEmpty() ? poll.node : static_cast<std::uint8_t>(reply[0]);
+    late_nodes_.insert(poll.node);
+    // If it is sound it should have been taken.
+    const bool is_of_another =
+        (node != poll.node && late_nodes_.contains(node)) || formats::Crc16Modbus(told_reply) == 0;
     for (const int bytes : {told_bytes, 2 * poll.register_count}) {
       const qsizetype whole = kReadFrameBytes + bytes;
       const bool fits = reply.size() == whole || reply.size() == whole - 1 || reply.size() == 2 * whole;
@@ -185,6 +190,7 @@ class SerialConversation {
   QByteArray heard_;                      ///< During the last exchange.
   qsizetype late_bytes_ = 0;              ///< How much of it came before the reply to that.
   std::map<int, Unanswered> unanswered_;  ///< By node, polls and probes whose replies may still come.
+  std::set<int> late_nodes_;              ///< Those that have ever left a poll unanswered.
   std::vector<TakenSamples> taken_;       ///< During the last conversation.
 };
 

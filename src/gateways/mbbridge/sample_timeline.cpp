@@ -150,9 +150,6 @@ void SampleTimeline::TakeRead(const SampleRead& read, std::span<const float> sam
       EndWaiting();
       if (!waiting_) waiting_.emplace();
       waiting_->losses.push_back({waiting_->samples.size(), time_s});
-      if (!waiting_->samples.empty()) return;
-      waiting_->most_lost_in_front =
-          has_left_samples_ ? std::numeric_limits<double>::infinity() : (time_s - last_read_s_) * rate_hz_ + 1;
       return;
     case kTaken:
       return TakeKnownLoss(time_s, read.samples);
@@ -180,7 +177,6 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
   const bool is_stream = kind == SampleRead::Kind::kStream;
   const bool is_rest = is_stream ? IsStreamUpToDate(asked_s, samples.size()) : kind == SampleRead::Kind::kRest;
   const double pause_s = asked_s - std::exchange(last_read_s_, asked_s);
-  has_left_samples_ = !is_rest;
   if (is_rest && std::exchange(runs_over_, false)) {  // Only now is it certain again.
     EndPiece();
     anchor_s_.reset();
@@ -351,13 +347,15 @@ std::int64_t SampleTimeline::SpreadLosses(Waiting& waiting, std::int64_t missing
   constexpr std::int64_t kJitter = 1;
   std::vector<Loss>& losses = waiting.losses;
   std::vector<float>& samples = waiting.samples;
-  std::erase_if(losses, [](const Loss& loss) { return loss.index == 0; });
+  // When a sensor hears a request late, even the reply to an early one has a whole block.
+  const std::size_t most_in_front =
+      waiting.block * std::erase_if(losses, [](const Loss& loss) { return loss.index == 0; });
   if (losses.empty()) return missing;
   // Each of these replies had a whole block, or has never left.
   std::vector<std::size_t> possible;
   for (std::size_t replies = 0; replies <= losses.size(); ++replies) {
     const auto in_front = missing - static_cast<std::int64_t>(replies * waiting.block);
-    const bool fits = in_front >= -kJitter && static_cast<double>(in_front) <= waiting.most_lost_in_front + kJitter;
+    const bool fits = in_front >= -kJitter && in_front <= static_cast<std::int64_t>(most_in_front) + kJitter;
     if (fits) possible.push_back(replies);
   }
   const auto may_be_short = [&](const Loss& loss) { return MayHaveBeenShort(waiting, loss); };

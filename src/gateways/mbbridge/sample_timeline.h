@@ -67,8 +67,7 @@ class SampleTimeline {
     bool is_after_pause = false;  ///< The sensor may have run over, or is new.
     std::vector<float> samples = {};
     std::vector<Loss> losses = {};
-    double most_lost_in_front = 0;  ///< Samples, in the replies that got lost before the first.
-    std::size_t block = 0;          ///< Samples that a reply has while more wait.
+    std::size_t block = 0;                                              ///< Samples that a reply has while more wait.
     double earliest_start_s = std::numeric_limits<double>::infinity();  ///< By any read.
     std::optional<Lags> starts = {};                                    ///< By those that left nothing behind.
     double shown_s = 0;                                                 ///< When the first did.
@@ -135,7 +134,6 @@ class SampleTimeline {
   UsualLag usual_lag_;
   std::optional<double> lag_s_;  ///< By the last read of this call that left nothing behind.
   double last_read_s_ = -std::numeric_limits<double>::infinity();
-  bool has_left_samples_ = false;                                    ///< That read, in the sensor.
   double stream_lag_s_ = 0;                                          ///< Against when it was last seen to catch up.
   double catching_up_s_ = -std::numeric_limits<double>::infinity();  ///< When that was.
   bool runs_over_ = false;

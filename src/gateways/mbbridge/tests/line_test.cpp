@@ -311,6 +311,67 @@ TEST_F(SensorsOnLine, LoseNoSamplesWithTheLateReplyOfAnother) {
   EXPECT_EQ(poll.taken.size(), 0u);
 }
 
+TEST_F(SensorsOnLine, LoseNoSamplesWithTheLateReplyOfAnotherThatIsDamagedToo) {
+  struct Line : FaultyLine {
+    using FaultyLine::FaultyLine;
+    drivers::BoardStatus Write(QByteArrayView request) override {
+      const QByteArray earlier = std::exchange(last, request.toByteArray());
+      return earlier.isEmpty() ? drivers::BoardStatus::kOk : FaultyLine::Write(earlier);
+    }
+    QByteArray last;
+  };
+  const BoardExchange line =
+      SerialExchange(std::make_shared<Line>(clock, Faults{.damaged = 100}, 0), LineWord{57'600}, clock);
+  for (const int node : {2, 3}) sensors.AddChannel(sensors.BeginWalk({0, node}), 0, ImageAt(0), clock.Now());
+  clock.Advance(100ms);
+  for (const int node : {2, 3}) {
+    SensorTransfer poll = sensors.SchedulePoll(0, clock.Now()).value();
+    line(poll, {});
+    EXPECT_TRUE(poll.is_sent && poll.node == node);
+    EXPECT_EQ(poll.taken.size(), 0u);
+  }
+}
+
+TEST(LostReplies, LeaveNoSampleWhereItMayNotBelong) {
+  constexpr float kRate = 100;
+  constexpr int kBlock = 16;
+  SampleRing ring(kRate);
+  SampleTimeline timeline(kRate, true);
+  SampleBatch batch;
+  int made = 0;
+  int shown = 0;
+  const auto time = [](double seconds) {
+    return Time() + std::chrono::round<Time::duration>(std::chrono::duration<double>(seconds));
+  };
+  const auto read = [&](int samples, double asked_s) {
+    std::vector<float> numbers(samples);
+    std::iota(numbers.begin(), numbers.end(), made);
+    made += samples;
+    const auto kind = samples < kBlock ? SampleRead::Kind::kRest : SampleRead::Kind::kPart;
+    EXPECT_FALSE(ring.Append(numbers, kind, time(asked_s)));
+    ring.Take(batch);
+    for (const auto& [end_s, placed] : timeline.Place(batch, {0, asked_s, time(asked_s)})) {
+      double shown_s = end_s - dataport::TimeOfSample(std::ssize(placed), kRate);
+      for (const float number : placed) {
+        shown_s += 1 / kRate;
+        if (std::isnan(number)) continue;
+        ++shown;
+        EXPECT_NEAR(shown_s * kRate, number, 2);
+      }
+    }
+  };
+  for (; made < 500;) read(5, (made + 5) / kRate);
+  // The sensor hears the first only when it has a whole block, and the second never.
+  ring.NoteLostReply(time(5.01));
+  made += kBlock;
+  for (int block = 0; block < 3; ++block) read(kBlock, 6);
+  ring.NoteLostReply(time(6.01));
+  for (int block = 0; block < 2; ++block) read(kBlock, 6.02);
+  read(602 - made, 6.02);
+  for (; made < 700;) read(5, (made + 5) / kRate);
+  EXPECT_GT(shown, 600);
+}
+
 TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
   const Time asked = Time() + 100s;
   SampleRing ring(kRateHz);
