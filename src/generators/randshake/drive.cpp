@@ -14,6 +14,11 @@ namespace qelora::randshake {
 namespace {
 
 constexpr double kFirstNoiseMv = 1;
+/// One spectrum scatters too much to be followed line by line, so the first answer is averaged over so much to each
+/// side.
+constexpr double kFirstReachHz = 12;
+/// Of the mean power. What answers less may be no more than the sensor's noise.
+constexpr double kLeastFirstGain = 0.01;
 /// The converter rounds to its own steps, also upwards.
 constexpr double kRoundingMarginMv = 0.5;
 
@@ -58,14 +63,32 @@ std::span<const float> RandomDrive::MakeSecond(double start_s, double level) {
   clipped_share_ = static_cast<double>(std::ranges::count_if(second_, is_clipped)) / rate_hz_;
   shaker::ClipTo(second_, most);
 
-  seconds_.push_back({start_s, level, tone_time_s_});
+  seconds_.push_back({start_s, level, tone_time_s_, NoiseNow()});
   if (seconds_.size() > Tone::kRememberedSeconds) seconds_.pop_front();
   if (have_tones_begun_) ++tone_time_s_;
   return second_;
 }
 
 RandomDrive::Heard RandomDrive::HeardBetween(double from_s, double to_s) const {
-  return {LevelAt(std::midpoint(from_s, to_s)), SecondAt(from_s).tone_time_s, SecondAt(to_s).tone_time_s};
+  Heard heard{LevelAt(std::midpoint(from_s, to_s)), std::vector<float>(shape_.size()), SecondAt(from_s).tone_time_s,
+              SecondAt(to_s).tone_time_s};
+  double time_s = from_s;
+  for (std::size_t index = 0; index < seconds_.size(); ++index) {
+    const double end_s = index + 1 < seconds_.size() ? std::min(seconds_[index + 1].start_s, to_s) : to_s;
+    if (end_s <= time_s) continue;
+    dsp::Accumulate(heard.noise, 1, seconds_[index].noise, static_cast<float>((end_s - time_s) / (to_s - from_s)));
+    time_s = end_s;
+  }
+  return heard;
+}
+
+std::vector<float> RandomDrive::AsDrivenNow(std::span<const float> control, const Heard& heard) const {
+  std::vector<float> expected(control.begin(), control.end());
+  const std::vector<float> noise = NoiseNow();
+  for (int line = target_.first_line; line <= target_.last_line; ++line) {
+    if (heard.noise[line] > 0) expected[line] *= noise[line] / heard.noise[line];
+  }
+  return expected;
 }
 
 double RandomDrive::Shortfall(std::span<const float> control, const Heard& heard) const {
@@ -84,11 +107,39 @@ void RandomDrive::Equalise(std::span<const float> control, const Heard& heard) {
   EqualiseDriveShape(control, target_.curves.density, heard.level, LinesUnderTones(heard), shape_);
 }
 
+void RandomDrive::EqualiseAtOnce(std::span<const float> control, const Heard& heard) {
+  const int reach = std::max(1, static_cast<int>(std::lround(kFirstReachHz / target_.spacing_hz)));
+  const auto gain_between = [&](int first, int last) {
+    double answer = 0;
+    double noise = 0;
+    for (int line = std::max(first, target_.first_line); line <= std::min(last, target_.last_line); ++line) {
+      if (heard.noise[line] > 0) answer += std::max(control[line] - rest_[line], 0.0f);
+      noise += heard.noise[line];
+    }
+    return noise > 0 ? answer / noise : 0;
+  };
+  const double least = kLeastFirstGain * gain_between(target_.first_line, target_.last_line);
+  if (!(least > 0)) return;
+  for (int line = target_.first_line; line <= target_.last_line; ++line) {
+    const double gain = std::max(gain_between(line - reach, line + reach), least);
+    shape_[line] = static_cast<float>(std::sqrt(target_.curves.density[line] / gain));
+  }
+  NormaliseDriveShape(shape_);
+  noise_.DropRest();
+}
+
 RandomDrive::Second RandomDrive::SecondAt(double time_s) const {
   for (auto second = seconds_.rbegin(); second != seconds_.rend(); ++second) {
     if (second->start_s <= time_s) return {time_s, second->level, second->tone_time_s + time_s - second->start_s};
   }
   return {time_s};
+}
+
+std::vector<float> RandomDrive::NoiseNow() const {
+  std::vector<float> noise = shape_;
+  dsp::Square(noise);
+  if (const double sum = dsp::Sum(noise); sum > 0) dsp::Scale(noise, static_cast<float>(noise_mv_ * noise_mv_ / sum));
+  return noise;
 }
 
 }  // namespace qelora::randshake

@@ -17,9 +17,10 @@ namespace qelora::randshake {
 /// level scales the whole drive at once. Levels are shares of the full power.
 class RandomDrive {
  public:
-  /// What a control spectrum was taken of: the level in the middle, and for how long the tones had sounded.
+  /// What a control spectrum was taken of: the level in the middle, the noise, and for how long the tones had sounded.
   struct Heard {
     double level = 0;
+    std::vector<float> noise = {};  ///< By `NoiseNow`.
     double tones_from_s = 0;
     double tones_to_s = 0;
   };
@@ -51,10 +52,14 @@ class RandomDrive {
 
   // Corrections, from the control density of what was heard, whose level is above 0.
 
+  /// That density as it would be if the noise had been as it is now: what was heard is some seconds old.
+  std::vector<float> AsDrivenNow(std::span<const float> control, const Heard& heard) const;
   /// The target's RMS over the measured one, with the lines under a tone counted as their target.
   double Shortfall(std::span<const float> control, const Heard& heard) const;
   void ScaleNoise(double factor) { noise_mv_ *= factor; }
   void Equalise(std::span<const float> control, const Heard& heard);
+  /// In one step, by the first answer. No tones sound yet.
+  void EqualiseAtOnce(std::span<const float> control, const Heard& heard);
 
   /// Learns from the last measured second, which ended at `end_s`, how the shaker answers the tones.
   void FollowTones(const ToneMeter& meter, double end_s);
@@ -64,6 +69,7 @@ class RandomDrive {
     double start_s = 0;
     double level = 0;
     double tone_time_s = 0;
+    std::vector<float> noise = {};
   };
   struct FollowedTone {
     Tone tone;
@@ -73,8 +79,10 @@ class RandomDrive {
     bool has_arrived = false;
   };
 
-  /// With the time of the tones moved on to that moment.
+  /// With the time of the tones moved on to that moment, and without the noise.
   Second SecondAt(double time_s) const;
+  /// The mean square on each line, at 100 %.
+  std::vector<float> NoiseNow() const;
 
   // drive_tones.cpp
   /// The lines of the band on which that spectrum tells nothing of the noise.

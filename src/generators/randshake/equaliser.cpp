@@ -53,6 +53,10 @@ void EqualiseDriveShape(std::span<const float> measured, std::span<const float> 
   for (std::size_t line = 0; line < shape.size(); ++line) {
     if (shape[line] > 0 && steps[line] > 0) shape[line] = std::max(shape[line] * steps[line], kLeastShape);
   }
+  NormaliseDriveShape(shape);
+}
+
+void NormaliseDriveShape(std::span<float> shape) {
   if (const double spread = dsp::StandardDeviation(shape); spread > 0)
     dsp::Scale(shape, static_cast<float>(1 / spread));
 }

@@ -10,12 +10,17 @@
 namespace qelora::randshake {
 namespace {
 
+/// Whether the signal rises through 0 after that sample.
+bool IsCrossing(std::span<const float> signal, std::size_t i) {
+  return signal[i] <= 0 && signal[i + 1] > 0;
+}
+
 /// The rising zero crossing whose slope is nearest to the given one; 0 when there is none.
 std::size_t SplicePoint(std::span<const float> segment, float slope) {
   std::size_t best = 0;
   float least_kink = std::numeric_limits<float>::infinity();
   for (std::size_t i = 1; i + 2 < segment.size(); ++i) {
-    if (segment[i] > 0 || segment[i + 1] <= 0) continue;
+    if (!IsCrossing(segment, i)) continue;
     const float kink = std::abs(segment[i + 1] - segment[i] - slope);
     if (kink < least_kink) {
       least_kink = kink;
@@ -36,6 +41,12 @@ void ShapedNoise::Take(std::span<const float> shape, std::span<float> samples) {
   const auto end = pending_.begin() + std::ssize(samples);
   std::copy(pending_.begin(), end, samples.begin());
   pending_.erase(pending_.begin(), end);
+}
+
+void ShapedNoise::DropRest() {
+  std::size_t kept = std::min<std::size_t>(pending_.size(), 2);
+  while (kept + 1 < pending_.size() && !IsCrossing(pending_, kept)) ++kept;
+  if (kept + 1 < pending_.size()) pending_.resize(kept);
 }
 
 void ShapedNoise::AppendSegment(std::span<const float> shape) {

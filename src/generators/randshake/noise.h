@@ -16,6 +16,8 @@ class ShapedNoise {
 
   /// The next samples, at most a second of them. `shape`, an amplitude for each line, acts from the next segment on.
   void Take(std::span<const float> shape, std::span<float> samples);
+  /// The next segment begins at once, or where it can be spliced.
+  void DropRest();
 
  private:
   void AppendSegment(std::span<const float> shape);

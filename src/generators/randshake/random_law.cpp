@@ -25,7 +25,8 @@ constexpr auto kAnalyserPatience = 15s;
 constexpr double kSettlingS = 4;
 
 constexpr double kApproachInertia = 10;
-constexpr double kLevelInertia = 5;
+/// The first corrections are quicker: together they are a mean.
+constexpr int kLevelInertia = 5;
 constexpr double kLargestGainStep = 1.2;
 constexpr double kReachedShare = 0.8;
 constexpr double kPowerCheckShare = 0.25;
@@ -166,18 +167,21 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
   if (is_at_level_ && is_driven && !knows_drive_) BeginApproach();
   std::optional<shaker::JournalEntry> violation = CountOverload(measured);
   if (!violation && is_driven && !is_at_level_) violation = CheckSensorsInApproach(measured);
-  if (!violation && is_driven && HasSettled()) violation = CheckSensorsAtLevel(measured, last_level);
-  if (!violation && HasSettled() && MayCorrectBy(measured, heard)) violation = CheckAnswers(measured, heard.level);
+  std::optional<shaker::JournalEntry> suspicion;  // For the first seconds at level it only holds the drive.
+  if (is_at_level_ && is_driven) suspicion = CheckSensorsAtLevel(measured, last_level);
+  if (is_at_level_ && !suspicion && MayCorrectBy(measured, heard)) suspicion = CheckAnswers(measured, heard.level);
+  if (!violation && HasSettled()) violation = suspicion;
   if (!violation && is_driven && HasSettled() && IsAfterJump(measured)) violation = CheckTransfer(measured);
   if (violation) {
     Report(measured, false);
     return Alarm(*violation);
   }
-  is_at_level_ ? HoldLevel(measured, heard, end_s) : Approach(measured, heard);
+  is_at_level_ ? HoldLevel(measured, heard, end_s, suspicion.has_value()) : Approach(measured, heard);
 }
 
 void RandomLaw::BeginApproach() {
   is_at_level_ = false;
+  corrections_ = 0;
   may_jump_ = !setup_.profile.stages[std::max<std::size_t>(stage_, 1) - 1].is_smooth;
   first_drive_ = clock().Now();
   resume_mark_s_ = elapsed_s_;
@@ -191,24 +195,30 @@ void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Heard& 
     const double shortfall = drive_.Shortfall(control, heard);
     // Only the first spectrum is of a steady drive, so only it allows a jump.
     if (std::exchange(may_jump_, false) && HaveAllAnswered(measured)) {
-      drive_.ScaleNoise(shortfall);
+      if (!knows_drive_) drive_.EqualiseAtOnce(control, heard);
+      drive_.ScaleNoise(drive_.Shortfall(drive_.AsDrivenNow(control, heard), heard));
       NoteJump();
     } else {
-      drive_.ScaleNoise(GainStep(shortfall, kApproachInertia));
-      drive_.Equalise(control, heard);
-      if (shortfall * kPowerCheckShare < 1) WarnOfPower(measured);
       is_reached = shortfall * kReachedShare < 1;
+      if (is_reached) {
+        CorrectLevel(measured, heard);
+      } else {
+        drive_.ScaleNoise(GainStep(shortfall, kApproachInertia));
+        drive_.Equalise(control, heard);
+      }
+      if (shortfall * kPowerCheckShare < 1) WarnOfPower(measured);
     }
   }
   Report(measured, false);
   if (!is_reached) return;
   is_at_level_ = true;
   knows_drive_ = level_ > 0;
+  if (knows_drive_) std::ignore = CheckAnswers(measured, heard.level);
   if (knows_drive_) drive_.BeginTones();
   Note({"Режим установлен. Виброиспытания начинаются", kAtLevelColor});
 }
 
-void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Heard& heard, double end_s) {
+void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Heard& heard, double end_s, bool is_suspect) {
   if (elapsed_s_ > TotalTime(setup_.profile.stages)) return Stop();
   if (HasSettled() && elapsed_s_ >= stage_end_s_) {
     if (!BeginNextStage()) return Stop();
@@ -218,15 +228,16 @@ void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Heard&
   if (HasSettled() && end_s - 1 >= jump_s_) {
     drive_.FollowTones(std::bind_front(&Meter::ToneSquare, &meter_), end_s);
   }
-  if (MayCorrectBy(measured, heard)) {
-    const std::span<const float> control = measured.control.density;
-    if (HasSettled()) {  // The gain waits like the first stage: until then a sensor may have come off unnoticed.
-      drive_.ScaleNoise(GainStep(drive_.Shortfall(control, heard), kLevelInertia));
-    }
-    drive_.Equalise(control, heard);
-  }
+  if (!is_suspect && MayCorrectBy(measured, heard)) CorrectLevel(measured, heard);
   ++elapsed_s_;
   Report(measured, true);
+}
+
+void RandomLaw::CorrectLevel(const Measurement& measured, const RandomDrive::Heard& heard) {
+  const std::vector<float> control = drive_.AsDrivenNow(measured.control.density, heard);
+  corrections_ = std::min(corrections_ + 1, kLevelInertia);
+  drive_.ScaleNoise(GainStep(drive_.Shortfall(control, heard), corrections_));
+  drive_.Equalise(control, heard);
 }
 
 bool RandomLaw::MayCorrectBy(const Measurement& measured, const RandomDrive::Heard& heard) const {

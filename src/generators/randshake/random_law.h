@@ -68,7 +68,9 @@ class RandomLaw : public shaker::ControlLaw {
   void Control(const Measurement& measured, double end_s);
   void BeginApproach();
   void Approach(const Measurement& measured, const RandomDrive::Heard& heard);
-  void HoldLevel(const Measurement& measured, const RandomDrive::Heard& heard, double end_s);
+  /// Nothing is corrected by a suspect sensor, which may have come off.
+  void HoldLevel(const Measurement& measured, const RandomDrive::Heard& heard, double end_s, bool is_suspect);
+  void CorrectLevel(const Measurement& measured, const RandomDrive::Heard& heard);
   /// Whether no data are from before the last jump of the drive.
   bool IsAfterJump(const Measurement& measured) const { return measured.from_s >= jump_s_; }
   /// Whether the control spectrum says something of the drive as it is now.
@@ -128,9 +130,11 @@ class RandomLaw : public shaker::ControlLaw {
   /// Whether a level above 0 has been reached: a schedule may begin with silence.
   bool knows_drive_ = false;
   bool may_jump_ = false;
+  /// Since the level was reached.
+  int corrections_ = 0;
   /// Whether the last second was measured, with its spectra.
   bool is_watched_ = false;
-  /// By row; from when the sensor first answered at a settled level.
+  /// By row; from when the level was reached, or the sensor first answered after that.
   std::vector<std::vector<float>> line_gains_;
   /// From when on the last jump of the drive plays; infinite until it is queued.
   double jump_s_ = 0;

@@ -17,11 +17,7 @@ using test::IsInTolerance;
 TEST(RandomLaw, ASmoothStageIsReachedGentlyAndHeldForHalfAnHour) {
   TestRun run(FlatProfile({{3000, 100, true}}));
   EXPECT_NEAR(run.ReachLevel() - run.start_s, 41, 5);
-  run.For(2);
-  const double reached_mv = run.DriveRms(1);
-  run.For(4);
-  EXPECT_NEAR(run.DriveRms(1), reached_mv, 0.04 * reached_mv) << "the gain waits like the first stage";
-  run.For(44);
+  run.For(50);
   EXPECT_TRUE(IsInTolerance(run.Density(), 0.01));
   EXPECT_NEAR(run.DriveRms(20), 405, 0.05 * 405);
   EXPECT_NEAR(run.progress.status.control_g, kFullRms, 0.05 * kFullRms);
@@ -29,6 +25,38 @@ TEST(RandomLaw, ASmoothStageIsReachedGentlyAndHeldForHalfAnHour) {
   run.For(1800);
   EXPECT_TRUE(IsInTolerance(run.Density(), 0.01));
   EXPECT_EQ(run.stand.Events().size(), 3) << "the approach, the level and the stage";
+}
+
+TEST(RandomLaw, TheLevelHoldsFromWhenItIsReachedAlsoOnEachBand) {
+  const RandomProfile flat = FlatProfile({});
+  const RandomProfile steep{.is_logarithmic = true, .points = {{20, 0.0001}, {80, 0.04}, {350, 0.04}, {2000, 0.0005}}};
+  const struct {
+    RandomProfile profile;
+    test::RigFilter plant;
+    bool is_smooth;
+  } cases[] = {{flat, {test::Resonance(500, 10)}, false},
+               {flat, {test::Resonance(500)}, true},
+               {FlatProfile({}, 16384), {test::Resonance(500)}, false},
+               {steep, {test::Resonance(120, 4), test::Resonance(900, 6)}, false}};
+  for (const auto& [profile, plant, is_smooth] : cases) {
+    SCOPED_TRACE(&profile - &cases[0].profile);
+    TestRun run(profile, Table(plant));
+    run.setup.profile.stages = {{3000, 100, is_smooth}};
+    const double level_s = run.ReachLevel();
+    run.For(20);
+    // On the judge's lines.
+    const Target target({.is_logarithmic = profile.is_logarithmic, .points = profile.points}, 25'000);
+    EXPECT_GT(run.Quietest(level_s + 2), 0.93 * target.preview.rms_g);
+    EXPECT_LT(run.Loudest(run.start_s), 1.07 * target.preview.rms_g);
+
+    const std::vector<double> density = test::WelchDensity(run.stand.InputBetween(0, level_s + 2, level_s + 10));
+    for (int first = 10; first < 300; first += first / 2) {
+      const int end = first + first / 2;
+      const double given = std::accumulate(&density[first], &density[end], 0.0);
+      const double due = std::accumulate(&target.curves.density[first], &target.curves.density[end], 0.0);
+      EXPECT_NEAR(10 * std::log10(given / due), 0, 1) << first * test::kWelchSpacingHz;
+    }
+  }
 }
 
 TEST(RandomLaw, TheFinestLinesSettleToo) {
@@ -292,6 +320,22 @@ TEST(RandomLaw, ASensorThatComesOffAndPicksUpHumOrNoiseGetsNoMoreDrive) {
       run.stand.Rewire(module);
       EXPECT_EQ(run.NextAlarm(4), "Проверьте крепление датчика Стол") << is_alone;
       EXPECT_LT(run.DriveRms(1), 1.5 * 405) << is_alone;
+    }
+  }
+}
+
+TEST(RandomLaw, ASensorThatComesOffWhenTheLevelIsJustReachedGetsNoMoreDriveEither) {
+  for (const bool is_smooth : {false, true}) {
+    for (const double after_s : {0.0, 1.6}) {
+      SCOPED_TRACE(testing::Message() << is_smooth << ' ' << after_s);
+      test::RigModule module = Table();
+      TestRun run(FlatProfile({{3000, 100, is_smooth}}), module);
+      run.ReachLevel();
+      run.For(after_s);
+      module.inputs = {test::Sine(50, 0.1)};
+      run.stand.Rewire(module);
+      EXPECT_EQ(run.NextAlarm(7), "Проверьте крепление датчика Стол");
+      EXPECT_LT(run.DriveRms(1), 1.35 * 405);
     }
   }
 }
