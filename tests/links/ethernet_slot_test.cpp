@@ -393,8 +393,8 @@ TEST_F(EthernetSlot, AnAnswerThatComesLateIsAChangeOnlyIfAStartHasFailedMeanwhil
   OpenQuietly(19);
   for (const bool starts : {false, true}) {
     std::promise<void> delay;
-    script_.SetAnswer([&](const QByteArray& request) {
-      delay.get_future().wait();
+    script_.SetAnswer([end = delay.get_future().share()](const QByteArray& request) {
+      end.wait();
       return request;
     });
     EXPECT_EQ(slot_->GetDigInput(1s, caller_), 0x80203u);
@@ -402,6 +402,10 @@ TEST_F(EthernetSlot, AnAnswerThatComesLateIsAChangeOnlyIfAStartHasFailedMeanwhil
       EXPECT_EQ(slot_->Start(1s, caller_), 0x80204u);
     }
     const int counter = slot_->Block().change_counter;
+    if (starts) {
+      EXPECT_NE(slot_->Stop(1s, caller_), 0u);
+      EXPECT_EQ(slot_->Block().change_counter, counter) << "it may be told every second";
+    }
     delay.set_value();
     script_.SetAnswer(usual_answer_);
     EXPECT_TRUE(WaitFor([&] { return slot_->GetDigInput({}, caller_) == 0; }));
@@ -430,13 +434,14 @@ TEST_F(EthernetSlot, ALateReplyToARawCommandIsNotTakenForThatToTheNext) {
   EXPECT_EQ(ask(5, "\5"), 5) << "which will never come";
 }
 
-TEST_F(EthernetSlot, TheAnswerToAnEarlierRequestConfirmsNoStop) {
+TEST_F(EthernetSlot, AnAnswerThatIsLeftOutConfirmsNoStopAndEndsWithTheConnection) {
   OpenQuietly(19);
   script_.SetAnswer(Silence);
   EXPECT_EQ(slot_->GetDigInput(1s, caller_), 0x80203u);
   script_.SetAnswer(usual_answer_);
   EXPECT_EQ(slot_->Stop({}, for_dac_), 0x80205u);
   EXPECT_EQ(script_.TakeActions(), "0 0, 0 -1") << "it is sent all the same";
+  EXPECT_TRUE(WaitFor([this] { return slot_->GetDigInput({}, caller_) == 0; }));
 }
 
 TEST_F(EthernetSlot, AStopDuringAFileLeavesAUsableLinkThoughTheModuleTakesNoNewConnectionForLong) {

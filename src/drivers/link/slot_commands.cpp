@@ -57,6 +57,12 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
   };
   const Timeout patience = is_behind_others ? std::min(t, kPatienceForLateAnswer) : answer_time.value_or(t);
   AwaitAnswer(frame, is_over, context_.clock.Now() + patience);
+  // A module that answers the later requests but has left one out would owe that for as long as the connection lasts.
+  const auto answers_others = [](const State& state) { return state.answers_due > 0 && state.answer; };
+  if (is_behind_others && state_.With(answers_others) &&
+      !state_.Await(is_over, context_.clock.Now() + kPatienceForLateAnswer)) {
+    CommandSocket().AbortLink();
+  }
   frame = answer.value_or(frame);
   return answer ? Fault::kNone : Fault::kNoAnswer;
 }

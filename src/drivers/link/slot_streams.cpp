@@ -85,7 +85,8 @@ StatusWord Slot::Stop(Timeout t, Info& caller) {
   state_.With([&](State&) { BeforeStop(caller.selector == 0 ? qxadc::Side::kAdc : qxadc::Side::kDac); });
   return InTurn(t, caller, [&](Timeout t) {
     state_.Change([](State& state) {
-      ++state.block.change_counter;
+      // It is told again and again to a module that owes an answer, and that will count as a change when it comes.
+      if (!state.settings_have_failed) ++state.block.change_counter;
       state.block.dac_running = 0;
     });
     if (const StatusWord code = caller.selector == 0 ? StopAdc(t) : StopDac(t)) return code;
