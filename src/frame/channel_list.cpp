@@ -129,32 +129,4 @@ void ChannelList::Locate(std::int32_t& index, std::int32_t& id) const {
   if (id == kUnknownChannelId) id = (*this)[index].id;
 }
 
-void ChannelList::ReturnFromRecord(int index, std::int32_t& id, const dataport::ChannelRef& in_use) const {
-  // A record's channels have their places for identities.
-  if (id == index && !Find(id)) id = in_use.id;
-}
-
-void ChannelList::Locate(std::int32_t& index, std::int32_t& id, const dataport::ChannelRef& in_use) const {
-  const bool is_in_use = in_use.number != 0 && in_use.id == id;
-  if (const std::optional<int> found = is_in_use ? Locate(in_use) : std::nullopt) {
-    index = *found;
-    id = (*this)[index].id;
-  } else if (!is_in_use) {
-    Locate(index, id);
-  } else if (IsRecord()) {
-    // The played channel at its place, or the last one.
-    index = std::clamp(index, 0, Count() - 1);
-    while (!channels_[index].from_record) --index;
-  } else if ((*this)[index].id == id) {
-    index = -1;
-  }
-}
-
-dataport::ChannelRef ChannelList::InUse(int index, std::int32_t id, const dataport::ChannelRef& before) const {
-  const ChannelInfo& listed = (*this)[index];
-  if (listed.from_record) return before;
-  if (listed.id == id) return listed.Ref();
-  return before.id == id ? before : dataport::ChannelRef{.id = id};
-}
-
 }  // namespace qelora::frame

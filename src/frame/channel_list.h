@@ -105,14 +105,6 @@ class ChannelList {
   /// For a program that may read its own channels, and that waits for one that has left the list: the index moves to
   /// the channel that has `id`, or else only into the list, and `id` changes only when it is unknown.
   void Locate(std::int32_t& index, std::int32_t& id) const;
-  /// The same where `in_use` is what the program measures under that `id`: while it is away, the index is not its
-  /// twin's, but -1 if need be.
-  void Locate(std::int32_t& index, std::int32_t& id, const dataport::ChannelRef& in_use) const;
-  /// To be called before that one: what was chosen in a record that has ended gives way to what was in use before, or
-  /// else to the channel at that index.
-  void ReturnFromRecord(int index, std::int32_t& id, const dataport::ChannelRef& in_use) const;
-  /// What to hand to that function next time, with what was in use `before`.
-  dataport::ChannelRef InUse(int index, std::int32_t id, const dataport::ChannelRef& before) const;
 
  private:
   std::vector<ChannelInfo> channels_;

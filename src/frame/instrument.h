@@ -98,6 +98,10 @@ class Instrument : public CDialog_QEL {
   /// Writes what lives in the controls, such as a chart's block, before the settings are saved, sent or edited.
   virtual void CollectSettings(Settings& /*settings*/) {}
 
+  // For a program with an `AwaitedChannel`: its `Take` for a block from outside, and its `Name` for one that leaves.
+  virtual void TakeChannels(const Settings& /*settings*/) {}
+  virtual void NameChannels(Settings& /*settings*/) const {}
+
   void KeepChosen(ChannelList& present) const final { chosen_.KeepIn(present); }
 
   std::optional<QByteArray> LoadParameters() override {
@@ -126,6 +130,7 @@ class Instrument : public CDialog_QEL {
       chosen_.Place(collected, channels());
     }
     chosen_.NameMeant(collected);
+    NameChannels(collected);
     return ToBytes(collected);
   }
 
@@ -133,7 +138,10 @@ class Instrument : public CDialog_QEL {
     const Settings previous = settings_;
     const bool is_from_outside = source != SettingsSource::kProgram && source != SettingsSource::kServer;
     Settings wanted = source == SettingsSource::kServer ? Collected() : FromBytes<Settings>(block);
-    if (is_from_outside) chosen_.Take(wanted, channels(), source);
+    if (is_from_outside) {
+      chosen_.Take(wanted, channels(), source);
+      TakeChannels(wanted);
+    }
     if (chosen_.AreThere(channels())) {
       before_stand_in_.reset();
     } else if (is_from_outside) {

@@ -78,8 +78,7 @@ void MainDialog::EditWithOutputs(std::span<const int> order, const std::function
   port().ReorderVirtualChannels(order);
   Settings wanted = CollectedSettings();
   edit(wanted);
-  sources_.resize(order.size());
-  const std::vector<dataport::ChannelRef> before = sources_;
+  const auto before = sources_;
   for (std::size_t place = 0; place < order.size(); ++place) sources_[place] = before[order[place]];
   // As the settings in use: `sources_` belong to those.
   EditWithoutApply([&](Settings& s) { s = wanted; });
@@ -90,7 +89,7 @@ void MainDialog::DeleteSelected() {
   const int filter = table_->currentRow();
   if (settings().filter_count < 2) return;
   EditWithOutputs(OrderWithLast(filter, published_), [&](Settings& s) {
-    for (int reader = 0; reader < std::ssize(sources_); ++reader) {
+    for (int reader = 0; reader < kMostFilters; ++reader) {
       if (Upstream(s, reader, channels()) == filter) sources_[reader] = sources_[filter];
     }
     DeleteFilter(s, filter, channels());
@@ -107,15 +106,22 @@ void MainDialog::SetDefaults(Settings& settings) {
   }
 }
 
+void MainDialog::TakeChannels(const Settings& settings) {
+  for (int filter = 0; const FilterRecord& record : settings.filters) {
+    sources_[filter++].Take(record.channel, record.channel_id);
+  }
+}
+
+void MainDialog::NameChannels(Settings& settings) const {
+  for (int filter = 0; FilterRecord & record : settings.filters) {
+    sources_[filter++].Name(record.channel, record.channel_id, channels());
+  }
+}
+
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
   if (published_ != settings().filter_count) PublishChannels();
-  sources_.resize(settings().filter_count);
-  for (int filter = 0; dataport::ChannelRef & source : sources_) {
-    const FilterRecord& record = settings().filters[filter++];
-    // The program's own channels never leave it, and are put in another order with the filters.
-    const bool is_own = channels()[record.channel].own;
-    source = is_own ? dataport::ChannelRef{.id = record.channel_id}
-                    : channels().InUse(record.channel, record.channel_id, source);
+  for (int filter = 0; const FilterRecord& record : settings().filters) {
+    sources_[filter++].Follow(record.channel, record.channel_id, channels());
   }
   const std::vector<FilterPlan> plans = PlanFilters(settings(), channels());
   worker_.Configure(plans);

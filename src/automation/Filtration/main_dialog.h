@@ -24,6 +24,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void SetDefaults(Settings& settings) override;
   void Validate(Settings& wanted) const override { filtration::Validate(wanted, settings(), channels(), sources_); }
   void CollectSettings(Settings& settings) override { settings.column_widths = table_->ColumnWidths(); }
+  void TakeChannels(const Settings& settings) override;
+  void NameChannels(Settings& settings) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OnServerModify(int reason) override;
@@ -53,7 +55,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QTimer rescan_timer_;
 
   FilterRecord copied_;
-  std::vector<dataport::ChannelRef> sources_;  ///< The filters' channels as last listed, since they may have twins.
+  std::array<frame::AwaitedChannel, kMostFilters> sources_;
   int published_ = 0;
   /// For each filter, what the journal was last told of its stages that do not run.
   std::vector<QString> journalled_;

@@ -13,6 +13,7 @@ namespace {
 
 using frame::ChannelList;
 using frame::Limit;
+using Sources = std::span<const frame::AwaitedChannel, kMostFilters>;
 
 void LimitStages(Stages& stages) {
   constexpr double kLargest = 1e12;
@@ -33,17 +34,12 @@ void TakeSource(FilterRecord& record, const FilterRecord& from) {
   record.channel_id = from.channel_id;
 }
 
-void FindSources(Settings& settings, const Settings& in_use, const ChannelList& channels,
-                 std::span<const dataport::ChannelRef> sources) {
-  for (int filter = 0; FilterRecord & record : settings.filters) {
-    // An index of -1 is this function's own, of a source that is away.
-    const bool is_in_use =
-        filter < std::ssize(sources) && (record.channel == in_use.filters[filter].channel || record.channel == -1);
-    const dataport::ChannelRef source = is_in_use ? sources[filter] : dataport::ChannelRef();
-    ++filter;
-    channels.ReturnFromRecord(record.channel, record.channel_id, source);
-    channels.Locate(record.channel, record.channel_id, source);
-  }
+void FindSources(Settings& settings, const Settings& in_use, const ChannelList& channels, Sources sources) {
+  const auto find = [&](int filter) {
+    FilterRecord& record = settings.filters[filter];
+    sources[filter].Find(record.channel, record.channel_id, channels);
+  };
+  for (int filter = 0; filter < kMostFilters; ++filter) find(filter);
   const auto is_in_loop = [&](int filter) {
     std::optional<int> upstream = Upstream(settings, filter, channels);
     for (int hops = 0; upstream && upstream != filter && hops < kMostFilters; ++hops) {
@@ -54,9 +50,8 @@ void FindSources(Settings& settings, const Settings& in_use, const ChannelList& 
   // First the choices that closed a loop are taken back. What is left came whole, from a file or the panel.
   for (int filter = 0; filter < settings.filter_count; ++filter) {
     if (!is_in_loop(filter)) continue;
-    FilterRecord& record = settings.filters[filter];
-    TakeSource(record, in_use.filters[filter]);
-    channels.Locate(record.channel, record.channel_id);
+    TakeSource(settings.filters[filter], in_use.filters[filter]);
+    find(filter);
   }
   for (int filter = 0; filter < settings.filter_count; ++filter) {
     if (!is_in_loop(filter)) continue;
@@ -78,8 +73,7 @@ QString FilterRecord::Name() const {
   return platform::ReadField(name);
 }
 
-void Validate(Settings& settings, const Settings& in_use, const ChannelList& channels,
-              std::span<const dataport::ChannelRef> sources) {
+void Validate(Settings& settings, const Settings& in_use, const ChannelList& channels, Sources sources) {
   constexpr int kNarrowestColumn = 10, kWidestColumn = 0x7FFF;
   Limit(settings.filter_count, 1, kMostFilters);
   for (std::int32_t& width : settings.column_widths) Limit(width, kNarrowestColumn, kWidestColumn);

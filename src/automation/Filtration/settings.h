@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "automation/Filtration/stages.h"
-#include "frame/channel_list.h"
+#include "frame/awaited_channel.h"
 #include "frame/program_info.h"
 
 namespace qelora::filtration {
@@ -49,9 +49,9 @@ inline constexpr frame::ProgramInfo kProgram{
 
 /// Sources are found, and cut-offs fitted to their rates, only once the list holds the channels of exactly so many
 /// filters. A filter that would read its own output, also through others, keeps the source that it has `in_use`.
-/// `sources` are the channels of those, which may have twins.
+/// `sources` are the channels of those.
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels,
-              std::span<const dataport::ChannelRef> sources = {});
+              std::span<const frame::AwaitedChannel, kMostFilters> sources);
 
 /// Whether the chosen source has left the list. Whatever stands in its place is not filtered under its name, except a
 /// record's channel.

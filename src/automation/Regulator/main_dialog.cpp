@@ -106,31 +106,33 @@ void MainDialog::LayOut() {
   face->setRowStretch(1, 1);
 }
 
-const frame::ChannelInfo& MainDialog::Input() const {
-  const bool has_record_ended = input_.from_record && !channels().IsRecord();
-  return has_record_ended && live_input_.id != frame::kUnknownChannelId ? live_input_ : input_;
+void MainDialog::TakeChannels(const Settings& settings) {
+  const auto& [index, id] = std::tie(settings.input_channel, settings.input_channel_id);
+  // The loop must not close over whatever now stands at a record's place.
+  awaited_.Take(id == index ? -1 : index, id);
 }
 
-void MainDialog::Validate(Settings& settings) const {
-  const frame::ChannelInfo& input = Input();
-  if (settings.input_channel_id == input_.id) settings.input_channel_id = input.id;
-  regulator::Validate(settings, input.Ref(), channels());
-}
-
-void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
-  if (const frame::ChannelInfo& input = Input(); &input != &input_) {
-    input_ = input;
-    if (regulate_->isChecked()) OnCutoff(Cutoff::kRecordEnded);
-  }
-  const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
+void MainDialog::FollowInput() {
   const frame::ChannelInfo& listed = channels()[settings().input_channel];
+  awaited_.Follow(settings().input_channel, settings().input_channel_id, channels());
   if (listed.id == settings().input_channel_id) {
     input_ = listed;
   } else {
-    if (input_.id != settings().input_channel_id) input_ = {.id = settings().input_channel_id};
+    const auto& [id, number, newest] = awaited_.live();
+    if (input_.Ref() != awaited_.live()) input_ = live_input_;
+    if (input_.Ref() != awaited_.live()) input_ = {.id = id, .number = number, .newest = newest};
     input_.is_away = true;
   }
   if (!input_.from_record) live_input_ = input_;
+}
+
+void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
+  const bool was_played = input_.from_record;
+  FollowInput();
+  const bool is_users_choice = source != SettingsSource::kServer && channels().IsRecord();
+  const bool has_record_ended = was_played && !input_.from_record && !is_users_choice;
+  if (has_record_ended && regulate_->isChecked()) OnCutoff(Cutoff::kRecordEnded);
+  const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
   if (source != SettingsSource::kServer) {
     const QString profile = pathctl::ConfigPath(platform::ReadField(settings().profile_name));
     worker_.SetProfile(Profile(formats::ReadNumberPairs(profile)));
@@ -205,20 +207,12 @@ void MainDialog::ReconfigureAndRestart() {
 }
 
 void MainDialog::OpenParameters() {
-  const bool was_record = channels().IsRecord();
-  ParametersDialog dialog(settings(), input_.Ref(), port(), this);
+  ParametersDialog dialog(settings(), awaited_, port(), this);
   connect(dialog.profile(), &ProfileEditor::SaveFailed, this, &MainDialog::ShowSaveError);
   if (dialog.exec() != QDialog::Accepted) return;
   SwitchRegulation(false);
-  Settings wanted = dialog.settings();
-  RefreshChannels();
-  if (const dataport::ChannelRef& chosen = dialog.input(); was_record && !channels().IsRecord()) {
-    wanted.input_channel = settings().input_channel;
-    wanted.input_channel_id = settings().input_channel_id;
-  } else if (chosen != input_.Ref()) {
-    input_ = {.id = chosen.id, .number = chosen.number, .newest = chosen.newest};
-  }
-  RequestApply(wanted);
+  awaited_ = dialog.input();
+  RequestApply(dialog.settings());
 }
 
 void MainDialog::ShowRegulation(bool is_on) {

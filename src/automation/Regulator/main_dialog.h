@@ -19,7 +19,11 @@ class MainDialog : public frame::Instrument<Settings> {
   MainDialog();
 
  private:
-  void Validate(Settings& settings) const override;
+  void Validate(Settings& settings) const override { regulator::Validate(settings, awaited_, channels()); }
+  void TakeChannels(const Settings& settings) override;
+  void NameChannels(Settings& settings) const override {
+    awaited_.Name(settings.input_channel, settings.input_channel_id, channels());
+  }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   /// Another program's coming and going disturbs neither the law nor the profile, but a seek of a played record does.
@@ -33,8 +37,7 @@ class MainDialog : public frame::Instrument<Settings> {
   }
 
   void LayOut();
-  /// `input_`, or the one to return to when that was chosen in a record that has ended.
-  const frame::ChannelInfo& Input() const;
+  void FollowInput();
   void ReconfigureAndRestart();
   /// Hands the settings to the worker. Without an output regulation goes off; `tell` also has the user told of that
   /// when it was off already.
@@ -56,6 +59,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QToolButton* expand_;
   HistoryChart* chart_;
 
+  frame::AwaitedChannel awaited_;
   frame::ChannelInfo input_;       ///< As last listed.
   frame::ChannelInfo live_input_;  ///< The same, but for what was chosen in a record.
   frame::ResultQueue<StepResult> steps_{frame::Delivery::kEvery, this, &MainDialog::ShowStep};

@@ -36,7 +36,7 @@ QGroupBox* NewGroup(const QString& title, std::initializer_list<Row> rows) {
 
 }  // namespace
 
-ParametersDialog::ParametersDialog(const Settings& settings, const dataport::ChannelRef& input,
+ParametersDialog::ParametersDialog(const Settings& settings, const frame::AwaitedChannel& input,
                                    dataport::CDataportCtrl& port, QWidget* parent)
     : QDialog(parent),
       settings_(settings),
@@ -47,6 +47,8 @@ ParametersDialog::ParametersDialog(const Settings& settings, const dataport::Cha
       has_pwm_(port.GetPWMEnable(0) == 1),
       profile_(new ProfileEditor(platform::ReadField(settings.profile_name))) {
   setWindowTitle("Настройка параметров регулятора");
+  Validate(settings_, input_, channels_);
+  input_.Follow(settings_.input_channel, settings_.input_channel_id, channels_);
   if (!has_lines_) settings_.output_digital = 0;
 
   auto* grid = new QGridLayout(this);
@@ -62,11 +64,12 @@ ParametersDialog::ParametersDialog(const Settings& settings, const dataport::Cha
 QGroupBox* ParametersDialog::NewInputGroup() {
   auto* input = Named(new QComboBox, "input", "Входной аналоговый канал");
   input->addItems(channels_.Names());
-  input->setCurrentIndex(channels_.Locate(input_).value_or(-1));
+  input->setCurrentIndex(InputIndex());
   input->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
   connect(input, &QComboBox::activated, this, [this](int channel) {
-    input_ = channels_[channel].Ref();
-    settings_.input_channel_id = input_.id;
+    input_.Choose(channel, channels_);
+    settings_.input_channel = channel;
+    settings_.input_channel_id = channels_[channel].id;
     Refresh();
   });
   return NewGroup(
@@ -211,8 +214,13 @@ QWidget* ParametersDialog::NewUnitLabel() {
   return label;
 }
 
+int ParametersDialog::InputIndex() const {
+  const int index = settings_.input_channel;
+  return channels_[index].id == settings_.input_channel_id ? index : -1;
+}
+
 QString ParametersDialog::InputUnit() const {
-  return channels_[channels_.Locate(input_).value_or(-1)].unit;
+  return channels_[InputIndex()].unit;
 }
 
 QWidget* ParametersDialog::EnabledIf(Condition condition, QWidget* control) {

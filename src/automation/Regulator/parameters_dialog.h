@@ -14,11 +14,11 @@ namespace qelora::regulator {
 /// Edits a copy of all settings, and the profile.
 class ParametersDialog : public QDialog {
  public:
-  ParametersDialog(const Settings& settings, const dataport::ChannelRef& input, dataport::CDataportCtrl& port,
+  ParametersDialog(const Settings& settings, const frame::AwaitedChannel& input, dataport::CDataportCtrl& port,
                    QWidget* parent);
 
   const Settings& settings() const { return settings_; }
-  const dataport::ChannelRef& input() const { return input_; }
+  const frame::AwaitedChannel& input() const { return input_; }
   ProfileEditor* profile() const { return profile_; }
 
   void accept() override;
@@ -40,6 +40,8 @@ class ParametersDialog : public QDialog {
   QWidget* NewChoice(const char* name, const QString& text, const QString& hint, std::int32_t Settings::*field,
                      int value);
   QWidget* NewUnitLabel();
+  /// -1 while it is away.
+  int InputIndex() const;
   QString InputUnit() const;
   QWidget* EnabledIf(Condition condition, QWidget* control);
 
@@ -48,7 +50,7 @@ class ParametersDialog : public QDialog {
   void Refresh();
 
   Settings settings_;
-  dataport::ChannelRef input_;
+  frame::AwaitedChannel input_;
   dataport::CDataportCtrl& port_;
   const frame::ChannelList channels_;
   const bool has_lines_;

@@ -9,9 +9,9 @@
 
 namespace qelora::regulator {
 
-void Validate(Settings& settings, const dataport::ChannelRef& input, const frame::ChannelList& channels) {
+void Validate(Settings& settings, const frame::AwaitedChannel& input, const frame::ChannelList& channels) {
   using S = Settings;
-  channels.Locate(settings.input_channel, settings.input_channel_id, input);
+  input.Find(settings.input_channel, settings.input_channel_id, channels);
   platform::WriteField(settings.profile_name, platform::BareName(platform::ReadField(settings.profile_name)));
   for (const auto on : {&S::output_digital, &S::invert, &S::pid_mode, &S::use_p, &S::use_i, &S::use_d,
                         &S::amplitude_modulation, &S::pwm, &S::three_phase_pwm, &S::hold_level}) {

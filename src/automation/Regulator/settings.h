@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "frame/channel_list.h"
+#include "frame/awaited_channel.h"
 #include "frame/program_info.h"
 
 namespace qelora::regulator {
@@ -83,8 +83,7 @@ inline constexpr frame::ProgramInfo kProgram{
     .server = {.dac_channel = -1},
 };
 
-/// The `input` in use goes on in its new place, whatever else has its identity. One that has left the list keeps its
-/// identity: the loop must not close over whatever takes its place.
-void Validate(Settings& settings, const dataport::ChannelRef& input, const frame::ChannelList& channels);
+/// An `input` that has left the list keeps its identity: the loop must not close over whatever takes its place.
+void Validate(Settings& settings, const frame::AwaitedChannel& input, const frame::ChannelList& channels);
 
 }  // namespace qelora::regulator

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "frame/awaited_channel.h"
 #include "platform/bytes.h"
 
 namespace qelora::frame {
@@ -76,28 +77,66 @@ class ProgramOnAChannel {
 const ChannelInfo kA = LiveInput("a", 10, 1), kB = LiveInput("b", 20, 3), kTwin = LiveInput("twin", 20, 2),
                   kC = LiveInput("c", 30, 4);
 
-TEST(ChannelList, AChannelInUseThatIsAwayIsNotTakenForItsTwin) {
-  const dataport::ChannelRef in_use{.id = kB.id, .number = kB.number, .newest = kC.number};
-  ChannelInfo returned = kB, late_twin = kTwin;
+TEST(AwaitedChannel, IsNotTakenForItsTwin) {
+  ChannelInfo b = kB, returned = kB, late_twin = kTwin;
+  b.newest = kC.number;
   returned.number = kC.number + 1;
   late_twin.number = kC.number + 2;
-  const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), ResultOf("twin", kB.id, kTwin.number)});
+  const ChannelInfo twin = ResultOf("twin", kB.id, kTwin.number);
+  const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), twin});
   const struct {
     ChannelList list;
     int from, to;
   } cases[] = {{ChannelList({kTwin, kA, kB}), 1, 2},
                {ChannelList({kA, kTwin, kC}), 1, -1},
-               {ChannelList({kA, kTwin, kC}), 0, 0},
+               {ChannelList({kA, kC, kTwin}), 1, 1},
                {ChannelList({kTwin, kA, returned}), -1, 2},
                {ChannelList({late_twin, kA, returned}), -1, 2},
                {record, 1, 1},
-               {record, 2, 1},
-               {record, -1, 0}};
+               {record, -1, 1}};
   for (const auto& [list, from, to] : cases) {
-    std::int32_t index = from, id = kB.id;
-    list.Locate(index, id, in_use);
+    AwaitedChannel channel;
+    channel.Follow(1, b.id, ChannelList({kA, b, kC}));
+    std::int32_t index = from, id = b.id;
+    for (int pass = 0; pass < 2; ++pass) channel.Find(index, id, list);
     EXPECT_EQ(index, to);
-    EXPECT_EQ(id, kB.id);
+    EXPECT_EQ(id, b.id);
+  }
+}
+
+TEST(AwaitedChannel, OutlastsARecordWhateverIsChosenThereAlsoThroughARestart) {
+  ChannelInfo c = kC;
+  c.newest = c.number;
+  const ChannelInfo twin = ResultOf("twin", c.id, 2);
+  const ChannelList live({kA, kB, c, twin}), shifted({kB, kA, twin, c});
+  const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), twin});
+  const struct {
+    const char* picked;  ///< in the record
+    bool is_restarted;
+    const char* measured;
+  } cases[] = {{"", false, "second"}, {"first", false, "first"}, {"", true, "twin"}, {"first", true, "twin"}};
+  for (const auto& [picked, is_restarted, measured] : cases) {
+    AwaitedChannel channel;
+    ChoiceBlock block;
+    const auto apply = [&](const ChannelList& list) {
+      for (int pass = 0; pass < 2; ++pass) channel.Find(block.index, block.id, list);
+      channel.Follow(block.index, block.id, list);
+      return list[block.index].name;
+    };
+    block.index = 2;
+    apply(live);
+    apply(record);
+    if (*picked) block = {0, kUnknownChannelId};
+    apply(record);
+    for (int run = 0; is_restarted && run < 2; ++run) {
+      channel.Name(block.index, block.id, record);
+      channel = {};
+      channel.Take(block.index, block.id);
+      apply(record);
+    }
+    EXPECT_EQ(apply(record), measured);
+    EXPECT_EQ(apply(live), "c") << measured;
+    EXPECT_EQ(apply(shifted), "c") << measured;
   }
 }
 

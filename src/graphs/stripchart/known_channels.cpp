@@ -6,7 +6,7 @@
 namespace qelora::stripchart {
 
 frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::ChannelList& present,
-                                           std::span<const dataport::ChannelRef> in_use) {
+                                           std::span<const frame::AwaitedChannel> measured) {
   if (present.IsRecord()) return present;
   std::vector<frame::ChannelInfo> channels;
   for (int index = 0; index < present.Count(); ++index) channels.push_back(present[index]);
@@ -16,8 +16,8 @@ frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::Chan
     std::int32_t& channel = settings.rows.channels[row];
     if (id == frame::kUnknownChannelId) continue;
     if (present[channel].id != id) {
-      const bool is_in_use = row < std::ssize(in_use) && in_use[row].id == id;
-      channels.push_back(LastSeen(is_in_use ? in_use[row] : dataport::ChannelRef{.id = id}));
+      const bool is_measured = row < std::ssize(measured) && measured[row].live().id == id;
+      channels.push_back(LastSeen(is_measured ? measured[row].live() : dataport::ChannelRef{.id = id}));
       channel = static_cast<std::int32_t>(channels.size()) - 1;
     }
     seen.push_back(channels[channel]);

@@ -13,9 +13,9 @@ class KnownChannels {
  public:
   /// The present list followed by those of the rows' channels that are not in it, as they were last seen; one that
   /// never was has only its identity. The rows of `settings` are moved there. While a record plays, each stays on the
-  /// record's channel at its place. `in_use` tells the first rows' channels from their twins.
+  /// record's channel at its place. `measured` tells the first rows' channels from their twins.
   frame::ChannelList Complete(Settings& settings, const frame::ChannelList& present,
-                              std::span<const dataport::ChannelRef> in_use = {});
+                              std::span<const frame::AwaitedChannel> measured = {});
 
  private:
   frame::ChannelInfo LastSeen(const dataport::ChannelRef& channel) const;

@@ -96,13 +96,7 @@ QWidget* MainDialog::NewControls() {
 
 void MainDialog::Validate(Settings& settings) const {
   const Rows asked = settings.rows;
-  const Rows& in_use = this->settings().rows;
-  std::vector<dataport::ChannelRef> still_measured = measured_;
-  for (std::size_t row = 0; row < measured_.size(); ++row) {
-    // An index of -1 is the validator's own, of a channel that is away.
-    if (asked.channels[row] != in_use.channels[row] && asked.channels[row] != -1) still_measured[row] = {};
-  }
-  stripchart::Validate(settings, channels(), still_measured);
+  stripchart::Validate(settings, channels(), measured_);
   // The server's demonstration stands in for modules that are still to come, and is nobody's choice.
   const server::ServerInfoS& server = server_.PointAllInfo();
   if (server.DemoMode == 0 || server::InFileMode(server)) return;
@@ -116,12 +110,26 @@ void MainDialog::CollectSettings(Settings& settings) {
   if (settings.Scrolls()) settings.axis_position = static_cast<float>(recording_.Elapsed());
 }
 
+void MainDialog::TakeChannels(const Settings& settings) {
+  const Rows& rows = settings.rows;
+  for (int row = 0; row < kMostRows; ++row) measured_[row].Take(rows.channels[row], rows.channel_ids[row]);
+}
+
+void MainDialog::NameChannels(Settings& settings) const {
+  Rows& rows = settings.rows;
+  for (int row = 0; row < rows.count; ++row) {
+    measured_[row].Name(rows.channels[row], rows.channel_ids[row], channels());
+  }
+}
+
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   constexpr double kExportsPerBlock = 2.5;
   // Points that wait were measured with the old rows.
   points_.Flush();
-  NoteChannels();
   Settings completed = settings();
+  for (int row = 0; row < completed.rows.count; ++row) {
+    measured_[row].Follow(completed.rows.channels[row], completed.rows.channel_ids[row], channels());
+  }
   const frame::ChannelList known = known_.Complete(completed, channels(), measured_);
   recording_.Configure(completed, known);
   chart_->Configure(completed, known, source == SettingsSource::kFile || source == SettingsSource::kPanel);
@@ -143,14 +151,6 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (IsHosted() && export_ms != export_timer_.interval()) export_timer_.start(export_ms);
 }
 
-void MainDialog::NoteChannels() {
-  const Rows& rows = settings().rows;
-  measured_.resize(rows.count);
-  for (int row = 0; row < rows.count; ++row) {
-    measured_[row] = channels().InUse(rows.channels[row], rows.channel_ids[row], measured_[row]);
-  }
-}
-
 void MainDialog::OpenParameters() {
   Settings opened = CollectedSettings();
   const frame::ChannelList known = known_.Complete(opened, channels(), measured_);
@@ -160,10 +160,9 @@ void MainDialog::OpenParameters() {
   Settings wanted = dialog.settings();
   RefreshChannels();
   // The list may have shifted since the user saw it, or a record begun.
-  measured_.resize(wanted.rows.count);
   for (int row = 0; row < wanted.rows.count; ++row) {
-    const frame::ChannelInfo& chosen = known[wanted.rows.channels[row]];
-    if (!chosen.from_record) measured_[row] = chosen.Ref();
+    const int channel = wanted.rows.channels[row];
+    if (!known[channel].from_record) measured_[row].Choose(channel, known);
   }
   EditWithoutApply([&](Settings& s) { s.rows = wanted.rows; });
   wanted.rows = settings().rows;
@@ -182,11 +181,7 @@ void MainDialog::KeepLogName(const LogName& name) {
 // The server and the unit host ----------------------------------------------------------------------------------------
 
 void MainDialog::OnServerModify(int) {
-  // What has been listed beside a row's channel is a twin, and may not take its place later.
-  for (dataport::ChannelRef& channel : measured_) {
-    const frame::ChannelInfo& listed = channels()[channels().Locate(channel).value_or(-1)];
-    if (listed.number == channel.number) channel = listed.Ref();
-  }
+  for (frame::AwaitedChannel& channel : measured_) channel.NoteTwins(channels());
   // Changes come in bursts, in the middle of which a row's channel may be missing.
   modify_delay_.start();
 }

@@ -27,6 +27,8 @@ class MainDialog : public frame::Instrument<Settings> {
 
   void Validate(Settings& settings) const override;
   void CollectSettings(Settings& settings) override;
+  void TakeChannels(const Settings& settings) override;
+  void NameChannels(Settings& settings) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OpenParameters() override;
   void OnServerModify(int reason) override;
@@ -35,7 +37,6 @@ class MainDialog : public frame::Instrument<Settings> {
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OnClosing() override;
 
-  void NoteChannels();
   void StartAnew();
   void SetDrawing(bool is_drawing);
   void Record(const Point& point);
@@ -48,7 +49,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   const dataport::CDataportCtrl& server_;
   KnownChannels known_;
-  std::vector<dataport::ChannelRef> measured_;  ///< The rows' channels as last listed, since they may have twins.
+  PerRow<frame::AwaitedChannel> measured_;
   Recording recording_;
   Remote remote_;
   bool is_drawing_ = true;

@@ -52,13 +52,12 @@ double LimitedInterval(double interval, TimeUnit unit) {
   return interval;
 }
 
-void Validate(Settings& settings, const frame::ChannelList& channels, std::span<const dataport::ChannelRef> in_use) {
+void Validate(Settings& settings, const frame::ChannelList& channels, std::span<const frame::AwaitedChannel> measured) {
   Rows& rows = settings.rows;
   frame::Limit(rows.count, 1, kMostRows);
   for (int row = 0; row < rows.count; ++row) {
-    const dataport::ChannelRef measured = row < std::ssize(in_use) ? in_use[row] : dataport::ChannelRef();
-    channels.ReturnFromRecord(rows.channels[row], rows.channel_ids[row], measured);
-    channels.Locate(rows.channels[row], rows.channel_ids[row], measured);
+    const frame::AwaitedChannel channel = row < std::ssize(measured) ? measured[row] : frame::AwaitedChannel();
+    channel.Find(rows.channels[row], rows.channel_ids[row], channels);
   }
   for (Kind& kind : rows.kinds) frame::Limit(kind, Kind::kRms, Kind::kPhase);
 

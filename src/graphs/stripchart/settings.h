@@ -6,7 +6,7 @@
 #include <span>
 
 #include "activex/glchart/graph_block.h"
-#include "frame/channel_list.h"
+#include "frame/awaited_channel.h"
 #include "frame/program_info.h"
 #include "graphs/stripchart/quantity.h"
 
@@ -83,8 +83,8 @@ QString TimeUnitText(TimeUnit unit);
 
 double LimitedInterval(double interval, TimeUnit unit);
 
-/// A row waits for a channel that has left the list. `in_use` are those that the first rows measure, if they still do.
+/// `measured` are the first rows' channels.
 void Validate(Settings& settings, const frame::ChannelList& channels,
-              std::span<const dataport::ChannelRef> in_use = {});
+              std::span<const frame::AwaitedChannel> measured = {});
 
 }  // namespace qelora::stripchart
