@@ -53,6 +53,7 @@ class MultiMeter : public frame::Instrument<Settings> {
     frame::ChannelInfo channel;
     /// What it measured before one of the record that is being played was chosen.
     std::optional<frame::ChannelInfo> live;
+    int live_place = 0;  ///< Where that stood.
     /// The channel's place in the server's list; -1 while it is gone or switched off.
     int index = -1;
     /// The channel's `ShifLevel`, as it was last seen.
@@ -139,10 +140,14 @@ class MultiMeter : public frame::Instrument<Settings> {
       } else if (other_channel && current.HasChannel() && source != frame::SettingsSource::kDefaults) {
         this->ReportMessage("Переходим на канал - " + current.channel.name);
       }
-      if (!current.channel.from_record) {
+      if (is_named && source == frame::SettingsSource::kFile && this->channels().IsRecord()) {
+        // Beside a record only a twin may be listed of what a file names.
+        current.live = {.id = named_id, .is_away = true};
+      } else if (!current.channel.from_record) {
         current.live.reset();
       } else if (!current.live && former.id != frame::kUnknownChannelId) {
         current.live = former;
+        current.live_place = before.channel;
       }
       if (current.settings.channel != this->settings().channel) LoadRecordSettings();
       ClearReading();
@@ -185,8 +190,19 @@ class MultiMeter : public frame::Instrument<Settings> {
   void OnServerFileMode(int) override { OnServerModify(server::kRebuiltBySeek); }
   void OnServerStartFile(int) override { OnServerModify(server::kRebuiltBySeek); }
 
+  std::optional<QByteArray> LoadParameters() override {
+    const std::optional<QByteArray> block = frame::Instrument<Settings>::LoadParameters();
+    if (block) records_[current_].live_place = frame::FromBytes<Settings>(*block).channel;
+    return block;
+  }
+
+  void NameChannels(Settings& settings) const override {
+    if (!record().live) return;
+    settings.channel = record().live_place;
+    if constexpr (requires { settings.channel_id; }) settings.channel_id = record().live->id;
+  }
+
   bool SaveParameters() override {
-    if (records_[current_].live) TurnToLiveChannel(current_);
     // The list may have shifted since its last event.
     this->RefreshChannels();
     FollowChannels();

@@ -46,7 +46,9 @@ std::optional<QByteArray> MainDialog::LoadParameters() {
 
 bool MainDialog::SaveParameters() {
   if (!MultiMeter::SaveParameters()) return false;
-  const frame::StoredChannel channel{settings().channel, record().channel.id};
+  const bool is_played = record().live.has_value();
+  const frame::StoredChannel channel{is_played ? record().live_place : settings().channel,
+                                     is_played ? record().live->id : record().channel.id};
   return frame::SaveChannels(SettingsPath(), {&channel, 1});
 }
 
