@@ -103,7 +103,8 @@ void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
       const QString& name = settings_.sources[axis].channel_names[place];
       const std::optional<int> found = FindChannel(channels(), name);
       chosen_[axis][place] = {found.value_or(0)};
-      awaited_[axis][place] = found ? QString() : name;
+      // A record's channel of that name is another one.
+      awaited_[axis][place] = found && !channels()[*found].from_record ? QString() : name;
     }
   }
   following_.Take(chosen_, channels(), SettingsSource::kPanel);
@@ -161,7 +162,7 @@ void MainDialog::ChooseAwaited() {
       const auto index = name.isEmpty() ? -1 : static_cast<int>(channels().Names().indexOf(name));
       const bool is_measured = place < settings_.sources[axis].Instrument().channel_count;
       // A finished curve is the stand-in's, and may still be saved: the next start turns to the channel.
-      if (index < 0 || (is_measured && has_finished_curve)) continue;
+      if (index < 0 || channels()[index].from_record || (is_measured && has_finished_curve)) continue;
       chosen_[axis][place] = {index};
       following_.Take(chosen_, channels(), SettingsSource::kProgram);
       awaited_[axis][place].clear();
@@ -202,9 +203,11 @@ bool MainDialog::HasSignal(Axis axis) const {
 }
 
 void MainDialog::PickChannel(Axis axis, int place, int channel) {
-  settings_.sources[axis].channel_names[place] = channels()[channel].name;
+  if (!channels()[channel].from_record) {
+    settings_.sources[axis].channel_names[place] = channels()[channel].name;
+    awaited_[axis][place].clear();
+  }
   const ChosenChannel before = chosen_[axis][place];
-  awaited_[axis][place].clear();
   chosen_[axis][place] = {channel};
   following_.Take(chosen_, channels(), SettingsSource::kProgram);
   FollowChannels();

@@ -13,6 +13,7 @@
 #include "platform/numbers.h"
 #include "platform/text.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/lagging_record.h"
@@ -252,6 +253,31 @@ TEST(Xytrace, HoldsNoPlaybackUp) {
   test::LaggingRecord record(program.port());
   ASSERT_TRUE(WaitFor([&] { return program.port().Commentary(0) == "Tone1"; }));
   EXPECT_TRUE(record.PlayToEnd());
+}
+
+TEST(Xytrace, IsOnItsChannelAfterARecordWhateverWasPickedThere) {
+  const test::Rig rig(Inputs(1, 100));
+  Settings stored;
+  stored.sources[kX].channel_names = {"Sig_1_2"};
+  test::WriteFile(pathctl::ConfigPath("xytrace01.cfg"), WriteSettings(stored));
+  std::optional<test::RunningDialog<MainDialog>> program(std::in_place);
+  const auto picked = [&]() -> const QWidget& { return test::Control(*program, "x1"); };
+  const test::Client client;
+  const auto place = [&] { return program->channels().Names().indexOf("Sig_1_2"); };
+  for (const bool is_restarted : {false, true}) {
+    const test::LaggingRecord record(program->port(), "Sig_1_2");
+    ASSERT_TRUE(test::WaitForText(picked(), "Tone2"));
+    test::Choose(test::Control<QComboBox>(*program, "x1"), 0);
+    if (is_restarted) {
+      program.reset();
+      program.emplace();
+      EXPECT_EQ(test::TextOf(picked()), "Sig_1_2") << "the record's channel of that name";
+      EXPECT_EQ(place(), 0);
+    }
+    client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    ASSERT_TRUE(WaitFor([&] { return place() == 1; }));
+    EXPECT_EQ(test::TextOf(picked()), "Sig_1_2");
+  }
 }
 
 TEST(Xytrace, TheSettingsTextComesBackTheSameThroughThePanelAndTheFile) {
