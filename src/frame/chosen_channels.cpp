@@ -87,12 +87,13 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
     const int index = IndexIn(choice, present);
     const ChannelInfo& measured = present[index];
     const bool is_there = !measured.own && measured.id != kUnknownChannelId;
+    // Beside a record only a twin may be listed of what a file names.
+    const bool is_certain = choice.meant.number != 0 || !present.IsRecord();
+    choice.is_in_place = is_certain && !measured.from_record && !measured.has_left;
     if (is_there && !measured.from_record && !measured.has_left) {
       choice.in_use = measured.Ref();
-      choice.place = index;
+      if (is_certain) choice.place = index;
       // Also when its program has been started again: a twin that comes from now on does not take its place.
-      // Beside a record only a twin may be listed of what a file names.
-      const bool is_certain = choice.meant.number != 0 || !present.IsRecord();
       if (choice.meant.id == kUnknownChannelId || (is_certain && present.Locate(choice.meant) == index)) {
         choice.meant = choice.in_use;
         choice.seen = measured;
@@ -100,7 +101,6 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
     }
     choice.written_id = is_there ? measured.id : choice.meant.id;
     choice.index = index;
-    choice.is_kept = measured.has_left;
     if (choice.index_offset != ChannelFields::kNotInBlock) Write(settings, choice.index_offset, index);
     if (!AreBesideBlock()) Write(settings, choice.id_offset, choice.written_id);
   }
@@ -136,14 +136,15 @@ void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {
   for (const Choice& choice : choices_) {
     Write(settings, choice.id_offset, choice.meant.id);
     const bool has_index = choice.index_offset != ChannelFields::kNotInBlock;
-    if (has_index && choice.is_kept) Write(settings, choice.index_offset, choice.place);
+    if (has_index && !choice.is_in_place) Write(settings, choice.index_offset, choice.place);
   }
 }
 
 int ChosenChannels::IndexIn(const Choice& choice, const ChannelList& list) {
   if (list.IsRecord() && choice.place_in_record) return list.StandIn(*choice.place_in_record);
-  if (const std::optional<int> index = list.Locate(choice.meant)) return *index;
   const bool is_chosen = choice.meant.id != kUnknownChannelId;
+  if (is_chosen && choice.meant.number == 0 && list[choice.place].id == choice.meant.id) return choice.place;
+  if (const std::optional<int> index = list.Locate(choice.meant)) return *index;
   const std::optional<int> own = is_chosen && !list.IsRecord() ? list.FindOwn(0) : std::nullopt;
   if (own) return *own;
   const std::optional<int> in_use = list.Locate(choice.in_use);

@@ -64,9 +64,9 @@ class ChosenChannels {
     std::int32_t index = 0;
     dataport::ChannelRef meant = {};
     dataport::ChannelRef in_use = {};  ///< `meant`, or its stand-in.
-    std::int32_t place = 0;            ///< Where that stood in the live list.
+    std::int32_t place = 0;            ///< Where that stood in the live list, or a file has it.
     ChannelInfo seen = {};             ///< `meant`, as it was last listed, if it has been.
-    bool is_kept = false;              ///< `index` is that of `seen`, behind the end of the server's list.
+    bool is_in_place = true;           ///< `index` is that of `meant` in the live list.
     std::optional<std::int32_t> place_in_record = {};
     std::int32_t written_id = kUnknownChannelId;
     std::optional<ChannelScale> scale = {};  ///< At the last `HasNewScale`.

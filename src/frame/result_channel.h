@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <cstddef>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -43,8 +44,10 @@ class ResultChannel {
 
   /// Returns the result of `VrtChnInfo`. Other programs are told only when the description is new.
   int Describe(const ChannelDescription& description);
-  /// Gives it the name and the rate of the channel that is measured. Nothing changes while there is no such channel, or
-  /// only one of the program's own: it would be named after itself, anew with each notice of its new name.
+  /// For while there is no channel to measure: a record that has ended no longer describes it.
+  void KeepLiveDescription();
+  /// Gives it the name and the rate of the channel that is measured. They stay while there is no such channel, or only
+  /// one of the program's own: it would be named after itself, anew with each notice of its new name.
   void DescribeAsResultOf(const ChannelInfo& source, const ResultKind& kind);
 
   void Put(double end_s, std::span<const float> samples);
@@ -64,6 +67,7 @@ class ResultChannel {
   dataport::CDataportCtrl* port_;
   int virtual_channel_;
   float rate_hz_ = 0;
+  std::optional<ChannelDescription> live_;  ///< The last one outside of records.
   float ramp_start_ = 0;
   std::vector<float> samples_;
 };

@@ -37,7 +37,7 @@ void Worker::Configure(std::span<const FilterPlan> plans) {
     Lane& lane = lanes_[filter];
     const FilterPlan& plan = plans[filter];
     const automation::Source before = std::exchange(lane.plan, plan).source;
-    if (plan.source.rate_hz > 0) lane.output.Describe(plan.output);
+    plan.source.rate_hz > 0 ? void(lane.output.Describe(plan.output)) : lane.output.KeepLiveDescription();
     const bool has_new_source = plan.source.ref != before.ref;
     const bool ends_gap = lane.chain && before.rate_hz == 0;
     if (!lane.chain || lane.chain->design() != plan.design) {

@@ -147,7 +147,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
   symbol_->SetText(TextsOf(s.operation).symbol);
   if (!HasSignals()) ShowMean(NAN);
   // The worker itself waits for a channel that has left the list.
-  if (channels()[s.channel_a].own || channels()[s.channel_b].own) return;
+  if (channels()[s.channel_a].own || channels()[s.channel_b].own) return worker_.KeepLiveDescription();
 
   const frame::ChannelInfo& a = channels()[s.channel_a];
   const frame::ChannelInfo& b = channels()[s.channel_b];

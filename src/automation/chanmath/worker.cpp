@@ -48,6 +48,11 @@ bool Worker::Configure(const frame::ChannelList& channels, int channel_a, int ch
   return true;
 }
 
+void Worker::KeepLiveDescription() {
+  const Hold hold(*this);
+  output_.KeepLiveDescription();
+}
+
 void Worker::Restart() {
   const Hold hold(*this);
   if (!clock_.IsInStepWith(Now())) SetTime(Now());

@@ -24,6 +24,8 @@ class Worker : public frame::CCustomThreadDataport {
   /// back. False when the rates of the channels lie too far apart: then there is no result.
   [[nodiscard]] bool Configure(const frame::ChannelList& channels, int channel_a, int channel_b, const Formula& formula,
                                const frame::ChannelDescription& result);
+  /// See `frame::ResultChannel`.
+  void KeepLiveDescription();
   /// For when a record begins or ends: begins anew at the channels' present time, unless it is there already.
   void Restart();
   void SetTime(double time_s) override;

@@ -124,7 +124,9 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
 
   setWindowTitle(QString(kProgram.title) + " - " + measured.Title());
   chart_->Formatxy(windowTitle());
-  if (!measured.own) {
+  if (measured.own) {
+    published_.KeepLiveDescription();
+  } else {
     unit_->SetText(measured.unit);
     published_.Describe({"Фильтр 50 Гц" + measured.name, measured.unit, measured.rate_hz, measured.max_level,
                          measured.min_level, measured.reference, measured.number});

@@ -239,8 +239,14 @@ TEST(ChosenChannels, OfAStoredBlockAreFoundByIndexIfThatBearsTheIdentityElseByIt
 
   const ChannelInfo twin = ResultOf("twin", kB.id, kTwin.number);
   const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), twin});
-  ProgramOnAChannel started_in_record(record, {1, kB.id}, SettingsSource::kFile);
-  EXPECT_EQ(started_in_record.Place(ChannelList({kA, kB, kC, twin})), "b");
+  ChoiceBlock stored{1, kB.id};
+  for (int run = 0; run < 2; ++run) {
+    ProgramOnAChannel started_in_record(record, stored, SettingsSource::kFile);
+    stored = started_in_record.Stored();
+    EXPECT_EQ(stored.index, 1);
+    EXPECT_EQ(started_in_record.Place(ChannelList({twin, kB, kC})), "b");
+    EXPECT_EQ(started_in_record.Place(ChannelList({kA, kB, kC, twin})), "b");
+  }
 }
 
 TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {

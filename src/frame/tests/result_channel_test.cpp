@@ -4,8 +4,11 @@
 
 #include <cmath>
 
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/instrument/lagging_record.h"
 #include "support/rig.h"
+#include "support/wait.h"
 
 namespace qelora::frame {
 namespace {
@@ -65,6 +68,23 @@ TEST_F(ResultChannelTest, RampsLeadFromValueToValue) {
   EXPECT_TRUE(std::isnan(client_.ReadAt(channel, 4, 1)[0]));
   result_.PutRamp(BlockAt(5, 1, 3), 7);
   EXPECT_EQ(client_.ReadAt(channel, 5, 3), (std::vector<float>{7, 7, 7}));
+}
+
+TEST_F(ResultChannelTest, BearsNoRecordsNameOnceThatHasEnded) {
+  Publish(1000);
+  const auto describe = [&](const ChannelInfo& source) {
+    result_.DescribeAsResultOf(source, {.title = "Mean", .unit = "V", .max_level = 10, .min_level = 1});
+  };
+  describe({.id = 20, .name = "of B", .rate_hz = 1000});
+  client_.WaitForChannel("Mean of B");
+  const test::LaggingRecord record(port_);
+  client_.WaitForChannel("Tone1");
+  describe({.id = 0, .name = "of Tone1", .rate_hz = 25'000, .from_record = true});
+  client_.WaitForChannel("Mean of Tone1");
+  port_.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(test::WaitFor([&] { return port_.IsFileGPS() == 0; }));
+  describe({.own = true});  // B has left the list meanwhile.
+  client_.WaitForChannel("Mean of B");
 }
 
 }  // namespace
