@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "qxadc/qxadc.h"
 #include "support/client/client.h"
 #include "support/process.h"
@@ -81,6 +83,21 @@ TEST_F(Devices, PwmChangesOneChannelAndKeepsTheOthers) {
   port_.StartPWM(1, 1);
   ASSERT_EQ(qxadc::QxGetInfo(17, 0, &block), 0);
   EXPECT_THAT(block.pwm.running, ElementsAre(0, 1, 0));
+}
+
+TEST_F(Devices, ProgramsThatChangeTheirPwmDutiesAtOnceKeepEachOthers) {
+  constexpr int kMostRounds = 1000;
+  ASSERT_EQ(port_.GetPWMEnable(1), 1);
+  test::Client other;
+  for (int duty = 1; duty <= kMostRounds; ++duty) {
+    {
+      const std::jthread at_once([&] { other.SetOnDutyPWM(1, 1, duty, 0); });
+      port_.SetOnDutyPWM(1, 0, duty, 0);
+    }
+    qxadc::DeviceInfoBlock block{};
+    ASSERT_EQ(qxadc::QxGetData(17, 0, &block), 0);
+    ASSERT_THAT(block.pwm.duty, ElementsAre(duty, duty, 0));
+  }
 }
 
 TEST_F(Devices, EachTriggerSwitchReachesOnlyItsOwnSetting) {

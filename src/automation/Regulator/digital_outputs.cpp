@@ -120,8 +120,10 @@ class PwmChannel final : public Switch {
 
  private:
   void Write(const Drive& drive) override {
-    const auto duty = static_cast<int>(drive.pwm_duty * counts_ + rounding_);
     if (!IsStillFirst()) return void(SwitchOff());
+    // The module's channels share one period, which another program may have changed.
+    const int counts = port_.PointAllInfo().pwm.period[kModule];
+    const auto duty = static_cast<int>(drive.pwm_duty * counts + rounding_);
     if (is_running_ == true && duty == duty_) return;
     duty_ = duty;
     // The duty first, or the channel would start with an old one.
@@ -141,11 +143,10 @@ class PwmChannel final : public Switch {
     rounding_ = settings.pid_mode ? 0 : 0.5;
     const double clocks_in_period = kClockHz / settings.pwm_frequency;
     const double divider = std::clamp(std::round(clocks_in_period / kMostCounts), kLeastDivider, kClockHz);
-    counts_ = static_cast<int>(std::clamp(std::round(clocks_in_period / divider), kFewestCounts, kMostCounts));
-    return port_.SetFreqPWM(kModule, static_cast<int>(divider), counts_) == kDone;
+    const double counts = std::clamp(std::round(clocks_in_period / divider), kFewestCounts, kMostCounts);
+    return port_.SetFreqPWM(kModule, static_cast<int>(divider), static_cast<int>(counts)) == kDone;
   }
 
-  int counts_ = 0;  ///< of a period
   double rounding_ = 0;
   int duty_ = 0;
   std::optional<bool> is_running_;  ///< empty while it is not known

@@ -1,3 +1,5 @@
+#include <array>
+
 #include "qxadc/qxadc.h"
 #include "server/dataport/parts.h"
 #include "server/shared/listed_module.h"
@@ -114,8 +116,18 @@ int CDataportCtrl::SetOnDutyPWM(int module, int pwm_channel, int duty, int shift
       tables.duty[pwm_channel][module] = duty;
       if (pwm_channel > 0) tables.shift[pwm_channel - 1][module] = shift;
     }
-    return qxadc::QxSetOnDutyPWM(type, dsp, tables.duty[0][module], tables.duty[1][module], tables.duty[2][module],
-                                 tables.shift[0][module], tables.shift[1][module]);
+    const auto read = [&] {
+      const auto& [duty0, duty1, duty2] = tables.duty;
+      const auto& [shift1, shift2] = tables.shift;
+      return std::array<int, 5>{duty0[module], duty1[module], duty2[module], shift1[module], shift2[module]};
+    };
+    std::array<int, 5> sent;
+    int status = qxadc::kOk;
+    do {  // Again when another program has changed a duty meanwhile: its old one may have come last.
+      sent = read();
+      status = qxadc::QxSetOnDutyPWM(type, dsp, sent[0], sent[1], sent[2], sent[3], sent[4]);
+    } while (status == qxadc::kOk && read() != sent);
+    return status;
   });
 }
 

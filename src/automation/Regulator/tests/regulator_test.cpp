@@ -291,6 +291,16 @@ TEST_P(StoppedHost, HoldsUpNeitherTheWindowNorTheOffThatIsOwed) {
 
 INSTANTIATE_TEST_SUITE_P(Regulator, StoppedHost, testing::Bool());
 
+TEST(Regulator, ItsPwmChannelKeepsItsShareWhenAnotherProgramChangesTheModulesFrequency) {
+  Bench bench;
+  bench.Send({{kInput, kGround}, {kDigital, 1}, {kPwm, 1}, {kOutput, 1}, {kDutyMax, 40}, {kSetValue, 1000}, {kOn, 0}});
+  ASSERT_TRUE(bench.WaitForPort(0, 0.4));
+  Client other;
+  ASSERT_EQ(other.SetFreqPWM(0, 48, 100), 0);
+  ASSERT_TRUE(bench.WaitForPort(0, 1));
+  EXPECT_TRUE(bench.WaitForPort(0, 0.4));
+}
+
 TEST(Regulator, LeavesNoLineOnInAModuleWhoseLinkIsDownAsItEnds) {
   const auto module = [](const QString& link = {}) {
     return OnEthernet({.type = 14, .inputs = {Dc(0)}, .trace = ScratchPath("trace")}, OwnAddress(), link);
