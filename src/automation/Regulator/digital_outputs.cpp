@@ -75,25 +75,22 @@ class Line final : public Switch {
   using Switch::Switch;
 
   int SwitchOff() override {
-    is_high_.reset();
+    is_high_ = false;
     const bool is_off = IsStillFirst() && port_.ClrBitDigOutput(kModule, channel_) == kDone;
-    const int status = is_off ? int{qxadc::kOk} : server::CallModule(module_, qxadc::QxClrBitDigOutput, channel_);
-    if (status == qxadc::kOk) is_high_ = false;
-    return status;
+    return is_off ? int{qxadc::kOk} : server::CallModule(module_, qxadc::QxClrBitDigOutput, channel_);
   }
 
  private:
   void Write(const Drive& drive) override {
-    if (is_high_ == drive.line_high) return;
     if (!drive.line_high) return Rest();
-    is_high_.reset();
-    if (IsStillFirst() && port_.SetBitDigOutput(kModule, channel_) == kDone) is_high_ = true;
+    if (!is_high_) is_high_ = IsStillFirst() && port_.SetBitDigOutput(kModule, channel_) == kDone;
   }
 
+  /// At each step, as another program that writes the whole port may bring the line back.
   void Rest() override { SwitchOff(); }
 
   bool SetUp(const Settings&) override {
-    is_high_.reset();
+    is_high_ = false;
     const int enabled = port_.GetDigOutEnable(kModule), line = 1 << channel_;
     if (enabled < 0) return false;
     if (enabled & line) return true;
@@ -101,7 +98,7 @@ class Line final : public Switch {
     return port_.SetDigOutEnable(kModule, enabled | line) == kDone;
   }
 
-  std::optional<bool> is_high_;  ///< empty while it is not known
+  bool is_high_ = false;  ///< For certain.
 };
 
 class PwmChannel final : public Switch {

@@ -301,6 +301,18 @@ TEST(Regulator, ItsPwmChannelKeepsItsShareWhenAnotherProgramChangesTheModulesFre
   EXPECT_TRUE(bench.WaitForPort(0, 0.4));
 }
 
+TEST(Regulator, SwitchesItsLineOffAgainWhenAnotherProgramBringsItBack) {
+  Bench bench;
+  bench.Send({{kInput, kGround}, {kDigital, 1}, {kOutput, 1}, {kSetValue, -1000}, {kOn, 0}});
+  Client other;
+  ASSERT_TRUE(WaitFor([&] { return (other.GetDigOutEnable(0) & 0b10) != 0; }));
+  other.WaitSeconds(0, 1);
+  // One that writes the whole port may have read it while the line was on.
+  ASSERT_EQ(other.SetDigOutput(0, 0b110), 0);
+  EXPECT_TRUE(bench.WaitForPort(0));
+  EXPECT_EQ(other.GetDigOutput(0), 0b100);
+}
+
 TEST(Regulator, LeavesNoLineOnInAModuleWhoseLinkIsDownAsItEnds) {
   const auto module = [](const QString& link = {}) {
     return OnEthernet({.type = 14, .inputs = {Dc(0)}, .trace = ScratchPath("trace")}, OwnAddress(), link);
