@@ -42,6 +42,7 @@ shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {
           .period = static_cast<std::int64_t>(SamplesIn(profile.period_ms, shaker::kShockRateRatio * rate_hz)),
           .lead_s = kBurstLeadS,
           .record_s = profile.PeriodSeconds() + 1 / rate_hz,
+          .strike_share = 0.5,
           .wording = {.response_begins = "Проводится измерение АФЧХ",
                       .preliminary_begins = "Проводятся предварительные удары",
                       .main_begins = "Проводятся виброиспытания",

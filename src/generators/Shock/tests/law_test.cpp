@@ -26,6 +26,12 @@ std::vector<test::FoundPulse> MainPulses(const ShockRun& run) {
   return test::FindPulses(run.Table(), run.profile.amplitude / 2, 2500);
 }
 
+/// All that the table has had since then, whatever came between them.
+std::size_t ShocksSince(const ShockRun& run, double from_s) {
+  const std::vector<float> table = run.stand.InputBetween(0, from_s, run.stand.Now());
+  return test::FindPulses(table, run.profile.amplitude / 2, 2500).size();
+}
+
 /// A table on springs, with this decay.
 test::RigModule SuspendedShaker(double hz, double damping) {
   const double angular = 2 * std::numbers::pi * hz;
@@ -421,10 +427,72 @@ TEST(ShockLaw, ShocksThatPlayWhileTheProgramStandsStillAreGivenOnlyOnce) {
   EXPECT_EQ(MainPulses(run).size(), 10);
 }
 
+TEST(ShockLaw, ShocksThatPlayWhileTheServerStandsStillAreGivenOnlyOnceUnlessTheModulesDoToo) {
+  for (const bool with_modules : {false, true}) {
+    ShockRun run(TenG());
+    const shaker::ChannelId sensor = run.setup.rows[0].id;
+    ASSERT_TRUE(run.UntilShocks(3));
+    run.For(0.3);
+    if (with_modules) {
+      run.stand.RestartModules(1.4);
+    } else {
+      for (const shaker::ChannelId channel : {run.stand.Echo(), sensor}) run.stand.Freeze(channel);
+    }
+    run.For(1.4);
+    for (const shaker::ChannelId channel : {run.stand.Echo(), sensor}) run.stand.Freeze(channel, false);
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(MainPulses(run).size(), 10) << with_modules;
+    EXPECT_EQ(run.results.table.size(), with_modules ? 10 : 9);
+  }
+}
+
+TEST(ShockLaw, ShocksThatPlayedBeforeTheModulesRestartedUnseenAreGivenOnlyOnce) {
+  ShockRun run(TenG());
+  ASSERT_TRUE(run.UntilShocks(3));
+  run.stand.Pass(1);
+  run.stand.RestartModules();
+  run.stand.Pass(1);
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(MainPulses(run).size(), 10);
+}
+
+TEST(ShockLaw, AShockThatWasGivenUnmeasuredIsNotGivenAgainAfterAPauseOrAQuestion) {
+  for (const bool by_button : {true, false}) {
+    ShockRun run(TenG());
+    ASSERT_TRUE(run.UntilStage(Stage::kMain));
+    const double main_s = run.stand.Now();
+    ASSERT_TRUE(run.UntilShocks(3));
+    run.For(0.7);
+    ASSERT_TRUE(run.Until([&] { return ShocksSince(run, run.stand.Now() - 0.02) > 0; }));
+    run.stand.LoseSamples(0.02);
+    run.For(0.5);
+    ASSERT_TRUE(run.GoOnWithMoreGain(by_button, 1));
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(ShocksSince(run, main_s), 10) << by_button;
+    EXPECT_EQ(run.results.table.size(), 9);
+    EXPECT_EQ(run.stand.CountInJournal("Подано ударов: 10, из них не измерено: 1"), 1);
+  }
+}
+
+TEST(ShockLaw, AShockWhoseTableAPauseKeepsFromComingBackHasStillBeenGiven) {
+  ShockRun run(TenG(10));
+  ASSERT_TRUE(run.UntilStage(Stage::kMain));
+  const double main_s = run.stand.Now();
+  ASSERT_TRUE(run.UntilShocks(3));
+  run.For(0.5);
+  ASSERT_TRUE(run.Until([&] { return ShocksSince(run, run.stand.Now() - 0.02) > 0; }));
+  run.For(0.1);
+  run.law().TogglePause();
+  run.law().TogglePause();
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(ShocksSince(run, main_s), 10);
+}
+
 TEST(ShockLaw, NoSpecimenIsStruckOnAndOnWhileEveryAnswerHasAGap) {
   for (const Stage stage : {Stage::kPreliminary, Stage::kMain}) {
     ShockRun run(TenG());
     ASSERT_TRUE(run.UntilStage(stage));
+    const double began_s = run.stand.Now();
     shaker::JournalEntry alarm;
     for (int gap = 0; alarm.text.isEmpty() && gap < 100; ++gap) {
       run.stand.LoseSamples(0.0025);
@@ -434,7 +502,7 @@ TEST(ShockLaw, NoSpecimenIsStruckOnAndOnWhileEveryAnswerHasAGap) {
     EXPECT_LE(test::FindPulses(run.Table(), 0.5, 2500).size(), 8);
     run.law().Resume();
     ASSERT_TRUE(run.UntilEnd());
-    EXPECT_EQ(run.results.table.size(), 10);
+    EXPECT_EQ(ShocksSince(run, began_s), 10);
   }
 }
 
@@ -548,7 +616,7 @@ TEST(ShockLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoShockTooStro
       SCOPED_TRACE(testing::Message() << preliminary << ' ' << seconds << ' ' << by_button);
       EXPECT_TRUE(run.UntilEnd());
       EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 10, 0.5);
-      EXPECT_EQ(run.results.table.size(), 3);
+      EXPECT_EQ(run.results.table.size() + run.stand.CountInJournal("не измерено: 1"), 3);
     }
   }
 }
@@ -618,7 +686,9 @@ TEST(ShockLaw, ASensorThatComesOffInAPauseDoesNotHaveTheDriveRaised) {
 }
 
 TEST(ShockLaw, UnheardPulsesRaiseAnAlarmInEitherStageOrEndTheTestWithAWord) {
-  ShockRun run(TenG());
+  SHOCKPROFILE profile = TenG();
+  profile.shock_count = 20;
+  ShockRun run(profile);
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
   run.stand.Rewire(test::StandardShaker(0));
   for (const Stage stage :

@@ -11,7 +11,8 @@ namespace {
 
 constexpr std::chrono::seconds kLongestDelay{1};
 constexpr std::chrono::seconds kLongestTrouble{5};
-/// The echo runs about 20 ms ahead of what the attenuator acts on.
+/// The echo runs about so far ahead of what the attenuator acts on.
+constexpr double kUsualEchoLeadS = 0.02;
 constexpr double kEchoLeadS = 0.05;
 /// On a busy computer the zeros may come too late, and the list may shift under a try. After a test's last silence
 /// nobody else would try again.
@@ -29,6 +30,7 @@ Output::Output(Port& port, const platform::Clock& clock, platform::Clock::Durati
       cycle_period_(cycle_period),
       rate_hz_(port.OutputRate()),
       origin_s_(port.Origin()),
+      moved_at_(clock.Now()),
       last_cycle_(clock.Now()) {
   Silence();
 }
@@ -101,13 +103,17 @@ void Output::NoteBreak() {
 }
 
 void Output::Watch() {
-  const double origin_s = port_.Origin();
+  const std::optional<double> now_s = Time();
+  const double origin_s = port_.Origin();  // After the time, which it may have begun anew.
   const bool has_restarted = origin_s != std::exchange(origin_s_, origin_s);
-  if (has_restarted) queue_end_s_ = kNever;  // A block may have been placed by the old clock.
+  if (has_restarted) {
+    queue_end_s_ = kNever;  // A block may have been placed by the old clock.
+    const double latest_s = std::exchange(is_audible_, false) ? origin_s : heard_until_.to_s;
+    heard_until_ = {std::min(time_s_, latest_s), latest_s};
+  }
+  if (now_s && *now_s != std::exchange(time_s_, *now_s)) moved_at_ = clock_.Now();
   const bool has_run_out = drive_end_s_ && !is_resting_ && Time() > drive_end_s_;
   const bool has_stood_still = clock_.Now() - last_cycle_ > cycle_period_ + kLongestDelay;
-  // The pulses that were queued have been played.
-  if (has_stood_still && !has_restarted && is_open_ && !drive_end_s_) last_data_s_ = Time().value_or(last_data_s_);
   if (has_restarted || has_run_out || has_stood_still) return Interrupt();
   if (!quiet_from_s_) Interrupt();
   OpenIfQuiet();
@@ -147,7 +153,31 @@ void Output::WipeAndClose() {
   quiet_from_s_.reset();
   const std::optional<double> wiped_from_s = Wipe(port_, clock_, queue_end_s_);
   queue_end_s_ = wiped_from_s.value_or(queue_end_s_);
-  if (port_.SetAttenuation(0)) quiet_from_s_ = wiped_from_s;
+  const bool is_closed = port_.SetAttenuation(0);
+  if (is_audible_) {
+    const double until_s = std::min(PlayedUntil() - kUsualEchoLeadS, wiped_from_s.value_or(kNever));
+    heard_until_ = {until_s, until_s};
+  }
+  if (!is_closed) return;
+  is_audible_ = false;
+  quiet_from_s_ = wiped_from_s;
+}
+
+double Output::HeardUntil(ChannelId sensor) const {
+  constexpr double kStepS = 0.01;
+  double until_s = heard_until_.from_s;
+  std::vector<float> step(static_cast<std::size_t>(kStepS * port_.Rate(sensor)));
+  while (until_s < heard_until_.to_s && !step.empty() && IsUnbroken(port_.Read(sensor, until_s + kStepS, step))) {
+    until_s += kStepS;
+  }
+  return until_s;
+}
+
+/// The modules play on while the server stands still.
+double Output::PlayedUntil() const {
+  const double now_s = Time().value_or(time_s_);
+  if (now_s != time_s_) return now_s;
+  return time_s_ + std::chrono::duration<double>(clock_.Now() - moved_at_).count();
 }
 
 std::optional<double> Output::Wipe(Port& port, const platform::Clock& clock, double queue_end_s) {
@@ -171,7 +201,7 @@ void Output::OpenIfQuiet() {
   if (is_open_ || !is_cycling_ || !quiet_from_s_) return;
   const std::optional<double> now_s = Time();
   if (!now_s || *now_s < *quiet_from_s_ + kEchoLeadS) return;
-  is_open_ = true;
+  is_open_ = is_audible_ = true;
   disturbances_.back().to_s = std::max(disturbances_.back().to_s, *now_s);
   SetAttenuation(attenuation_);
 }

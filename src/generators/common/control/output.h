@@ -30,6 +30,9 @@ class Output {
 
   /// How far the output has played; empty while it is gone.
   std::optional<double> Time() const { return port_.Time(port_.Echo()); }
+  /// Until when the queue was heard before the last silence. While the server stands still, this supposes that the
+  /// modules play on. If they have restarted meanwhile, what `sensor` has of that time tells when they stopped.
+  double HeardUntil(ChannelId sensor) const;
   double Rate() const { return rate_hz_; }
 
   // Driving. A write returns 0, `kHeld` or a `dataport::WriteCode`; a block that ends too far ahead is out of time.
@@ -88,6 +91,7 @@ class Output {
   int Queue(double start_s, std::span<const float> millivolts);
   double EndOf(double start_s, std::span<const float> millivolts) const;
   void WipeAndClose();
+  double PlayedUntil() const;
   void OpenIfQuiet();
   void BeginDisturbance(double from_s);
 
@@ -99,6 +103,13 @@ class Output {
 
   float attenuation_ = 0;
   bool is_open_ = false;
+  /// False from when the attenuator has closed, or the queue was dropped.
+  bool is_audible_ = false;
+  /// When that was. After a restart, it was somewhere in between.
+  Span heard_until_ = {0, 0};
+  /// The output's time when it last moved.
+  double time_s_ = 0;
+  platform::Clock::SteadyTime moved_at_;
   /// From when on nothing plays that was queued before the last silence; empty while that is not ensured.
   std::optional<double> quiet_from_s_;
   double queue_end_s_ = kNever;

@@ -116,7 +116,7 @@ TEST(BurstLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoBurstTooStro
       EXPECT_TRUE(run.UntilEnd());
       EXPECT_LT(test::PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 7.5);
       EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 5, 0.75);
-      EXPECT_EQ(run.results.table.size(), 10);
+      EXPECT_EQ(run.results.table.size() + run.stand.CountInJournal("не измерено: 1"), 10);
     }
   }
 }
@@ -203,6 +203,20 @@ TEST(BurstLaw, ARestartBeforeABurstIsJudgedRaisesNoAlarmAndTheBurstCountsAsGiven
   ASSERT_TRUE(run.UntilEnd()) << run.stand.Events().back().entry.text.toStdString();
   EXPECT_EQ(run.results.table.size(), 4);
   EXPECT_EQ(Bursts(run).size(), 5);
+}
+
+TEST(BurstLaw, ABurstThatARestartCutsIsIssuedAgainUnlessMostOfItHasBeenGiven) {
+  for (const double cut_after_s : {0.02, 0.12}) {
+    BurstRun run(FiveG(5));
+    ASSERT_TRUE(run.UntilShocks(2));
+    run.For(0.5);
+    ASSERT_TRUE(
+        run.Until([&] { return test::PeakOf(run.stand.OutputBetween(run.stand.Now() - 0.02, run.stand.Now())) > 0; }));
+    run.For(cut_after_s);
+    run.stand.RestartModules();
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(Bursts(run).size(), cut_after_s < 0.1 ? 6 : 5);
+  }
 }
 
 TEST(BurstLaw, ABurstWhoseAnswerHasAGapHasStillBeenGiven) {

@@ -71,34 +71,25 @@ void SeriesLaw::Cycle() {
 }
 
 void SeriesLaw::OnInterruption() {
-  // A restart of the modules leaves no whole record of a pulse that is due but not yet judged.
-  const double played_s = output().Time().value_or(now_s_);
-  const bool is_unheard = !pulses_.empty() && Seconds(pulses_.front().start) < played_s;
+  const auto is_due = [&](const Pulse& pulse) { return Seconds(pulse.start) < output().Time().value_or(now_s_); };
+  const bool is_unheard = !pulses_.empty() && !pulses_.front().is_lost && is_due(pulses_.front());
   if (is_unheard && std::exchange(had_gap_, true)) output().InterruptForGaps();
-  const auto has_struck = [&](const Pulse& pulse) {
-    const double end_s = Seconds(pulse.start) + plan_.strike_share * Seconds(pulse.length);
-    const bool is_whole = unwritten_.empty() || &pulse != &pulses_.back();
-    // The cycle may have written some since the trouble was noticed.
-    return is_whole && end_s <= played_s && !output().IsDisturbed(Seconds(pulse.start), end_s);
-  };
-  for (; !pulses_.empty() && has_struck(pulses_.front()); pulses_.pop_front()) {
-    if (pulses_.front().kind == Stage::kMain) ++judged_;
-  }
-  // Once more, for the same reason.
+  // Once more, for what the cycle may have written since the trouble was noticed.
   SilenceAndDropPulses();
-  pulses_.clear();
+  // A restart of the modules leaves no whole record of a pulse that is due but not yet judged.
+  for (Pulse& pulse : pulses_) pulse.is_lost = true;
 }
 
 void SeriesLaw::OnPause(bool /*by_alarm*/) {
   SilenceAndDropPulses();
   heard_s_.reset();
-  judged_ = status_.shocks_done;
   Report({});
 }
 
 void SeriesLaw::WhilePaused() {
-  next_start_ += Samples(TakeNewData());
-  JudgeDuePulses();
+  const double passed_s = TakeNewData();
+  next_start_ += Samples(passed_s);
+  if (passed_s > 0) JudgeDuePulses();
 }
 
 void SeriesLaw::OnResume() {
@@ -108,7 +99,11 @@ void SeriesLaw::OnResume() {
 }
 
 void SeriesLaw::OnEnd() {
-  output().Silence();
+  SilenceAndDropPulses();
+  const int given = given_ + static_cast<int>(std::ranges::count(pulses_, Stage::kMain, &Pulse::kind));
+  if (given > status_.shocks_done) {
+    Note({QString("Подано ударов: %1, из них не измерено: %2").arg(given).arg(given - status_.shocks_done)});
+  }
   Report({});
 }
 
@@ -150,7 +145,7 @@ void SeriesLaw::RunSeries() {
   if (!IsRunning()) return;
   if (!is_level_old_) return WritePulses();
   // Pulses from before the pause are judged by what was known then. After the last one the test needs no level.
-  if (!pulses_.empty() || judged_ >= plan_.count) return;
+  if (!pulses_.empty() || given_ >= plan_.count) return;
   is_level_old_ = false;
   FindLevelAnew();
 }
@@ -159,21 +154,27 @@ void SeriesLaw::JudgeDuePulses() {
   while (!pulses_.empty() && alarms_.empty() && !HasEnded()) {
     const Pulse pulse = pulses_.front();
     const double start_s = Seconds(pulse.start) + answer_delay_s_;
-    if (!HaveDataCome(start_s + plan_.record_s)) return;
+    if (!pulse.is_lost && !HaveDataCome(start_s + plan_.record_s)) return;
     pulses_.pop_front();
+    if (pulse.is_lost) {
+      CountGiven(pulse);
+      continue;
+    }
     if (IsTouched(pulse)) continue;
     const ReadResult read = Judge({start_s, pulse.kind, pulse.gain});
-    const bool has_gap = read == ReadResult::kGap;
-    const bool is_second_gap = std::exchange(had_gap_, has_gap) && has_gap;
-    if (read == ReadResult::kRefused) return output().Interrupt();
-    if (pulse.kind == Stage::kMain) {  // The specimen has had it, whatever was lost of its answer.
-      ++judged_;
-      judged_s_ = now_s_;
-    }
+    CountGiven(pulse);  // Whatever was lost of its answer.
     // The answers are what guards the shaker, so no two pulses in a row go unmeasured.
-    if (is_second_gap) return output().InterruptForGaps();
+    const bool has_gap = !IsUnbroken(read);
+    if (std::exchange(had_gap_, has_gap) && has_gap) return output().InterruptForGaps();
+    if (read == ReadResult::kRefused) return output().Interrupt();
     if (!has_gap) output().NoteMeasurement();
   }
+}
+
+void SeriesLaw::CountGiven(const Pulse& pulse) {
+  if (pulse.kind != Stage::kMain) return;
+  ++given_;
+  given_s_ = now_s_;
 }
 
 bool SeriesLaw::HaveDataCome(double end_s) const {
@@ -184,17 +185,18 @@ bool SeriesLaw::HaveDataCome(double end_s) const {
 /// The test's time runs from its first shock, by a period for each pulse.
 void SeriesLaw::WatchMainStage() {
   const double period_s = Seconds(plan_.period);
-  const double since_judged_s = now_s_ - judged_s_;
+  const double since_given_s = now_s_ - given_s_;
   const bool has_begun = status_.shocks_done > 0;
-  if (has_begun) status_.elapsed_s = (judged_ - 1) * period_s + std::min(since_judged_s, period_s);
+  if (has_begun) status_.elapsed_s = (given_ - 1) * period_s + std::min(since_given_s, period_s);
   if (status_.shocks_done >= plan_.count) return Stop();
 
-  const std::optional<double>& longest_s = plan_.longest_silence_s;
-  if (longest_s && heard_s_ && now_s_ - *heard_s_ > *longest_s) return Alarm(LostLink());
-  if (judged_ >= plan_.count && since_judged_s > period_s && (has_begun || !longest_s || !heard_s_)) {
+  if (given_ >= plan_.count) {
+    if (since_given_s <= period_s) return;
     Note(LostLink());
-    Stop();
+    return Stop();
   }
+  const std::optional<double>& longest_s = plan_.longest_silence_s;
+  if (longest_s && heard_s_ && now_s_ - *heard_s_ > *longest_s) Alarm(LostLink());
 }
 
 void SeriesLaw::WritePulses() {
@@ -212,7 +214,7 @@ void SeriesLaw::WritePulses() {
 }
 
 bool SeriesLaw::BeginPulse(std::int64_t played) {
-  const int left = stage() == Stage::kMain ? plan_.count - judged_ : PreliminaryPulsesLeft();
+  const int left = stage() == Stage::kMain ? plan_.count - given_ : PreliminaryPulsesLeft();
   const int due = left - static_cast<int>(pulses_.size());
   if (due <= 0) return false;
   if (next_start_ < played + Samples(Output::kLeastLeadS)) next_start_ = played + Samples(kRestartLeadS);
@@ -229,11 +231,18 @@ bool SeriesLaw::BeginPulse(std::int64_t played) {
   return true;
 }
 
-/// A pulse that has played to its end stays in the list: the specimen has had it.
+/// A pulse that the specimen has had stays in the list.
 void SeriesLaw::SilenceAndDropPulses() {
   output().Silence();
+  const double heard_until_s = output().HeardUntil(control().id);
+  const double written_until_s = unwritten_.empty() ? heard_until_s : Seconds(unwritten_start_);
   unwritten_.clear();
-  for (; !pulses_.empty() && IsTouched(pulses_.back()); pulses_.pop_back()) next_start_ = pulses_.back().start;
+  const auto has_struck = [&](const Pulse& pulse) {
+    return Seconds(pulse.start) + plan_.strike_share * Seconds(pulse.length) <=
+           std::min(heard_until_s, written_until_s);
+  };
+  for (; !pulses_.empty() && !has_struck(pulses_.back()); pulses_.pop_back()) next_start_ = pulses_.back().start;
+  for (Pulse& pulse : pulses_) pulse.is_lost = pulse.is_lost || IsTouched(pulse);
   next_start_ = std::max(next_start_, Samples(output().Time().value_or(now_s_) + kRestartLeadS));
   if (status_.shocks_done == 0) heard_s_.reset();
 }

@@ -59,8 +59,8 @@ struct SeriesPlan {
 
 /// A series of shocks: the response is measured, preliminary pulses set the level, and then the main ones are counted.
 /// It keeps a list of the pulses that it has written and looks for each where it is due. One that a pause or an
-/// interruption touches is not counted, and is issued again; one whose answer has a gap has been given. After a pause
-/// or an alarm nothing that was measured before it sets the level of a main pulse: the user may have turned the
+/// interruption keeps from the specimen is issued again; what the specimen has had is given, measured or not. After a
+/// pause or an alarm nothing that was measured before it sets the level of a main pulse: the user may have turned the
 /// amplifier.
 class SeriesLaw : public ControlLaw {
  public:
@@ -124,6 +124,8 @@ class SeriesLaw : public ControlLaw {
     std::int64_t length;
     Stage kind;
     float gain;
+    /// The specimen has had it, but its answer is not whole.
+    bool is_lost = false;
   };
 
   void Cycle() final;
@@ -139,6 +141,7 @@ class SeriesLaw : public ControlLaw {
   void WatchNoise();
   void RunSeries();
   void JudgeDuePulses();
+  void CountGiven(const Pulse& pulse);
   bool HaveDataCome(double end_s) const;
   void WatchMainStage();
   void WritePulses();
@@ -173,9 +176,9 @@ class SeriesLaw : public ControlLaw {
   std::vector<float> unwritten_;
   std::int64_t unwritten_start_ = 0;
 
-  /// Main pulses, counted or missed; a pause gives the missed ones another try.
-  int judged_ = 0;
-  double judged_s_ = 0;
+  /// Main pulses that the specimen has had, measured or not.
+  int given_ = 0;
+  double given_s_ = 0;
   /// Whether the last pulse's answer had a gap.
   bool had_gap_ = false;
   /// When the last main pulse was heard, or else the first one played.
