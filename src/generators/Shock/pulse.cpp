@@ -12,6 +12,7 @@ namespace qelora::shock {
 namespace {
 
 constexpr float kTolerance = 0.15f;
+constexpr int kLeastSoftened = 8;
 
 /// After the middle of the pulse. By then a suspension has turned the table round.
 constexpr double kSwingS = 0.3;
@@ -109,7 +110,8 @@ std::vector<float> BuildShockPulse(const SHOCKPROFILE& profile, double rate_hz) 
   const int halves = profile.compensation ? 80 : 20;
   const int start = (halves / 2 - 1) * size / halves;
   const int centre = size / 2;
-  const int end = (halves / 2 + 1) * size / halves;
+  // Lobes of a few samples would differ if each end were rounded by itself.
+  const int end = profile.seismic ? 2 * centre - start : (halves / 2 + 1) * size / halves;
 
   std::vector<float> x(size);
   if (profile.compensation) AddCompensation(x, profile, start, end);
@@ -121,6 +123,8 @@ std::vector<float> BuildShockPulse(const SHOCKPROFILE& profile, double rate_hz) 
     return i < centre ? LobeValue(profile, i - start, centre - start) : -LobeValue(profile, i - centre, end - centre);
   };
   for (int i = start; i < end; ++i) x[i] = static_cast<float>(profile.amplitude * profile.Sign() * shape(i));
+  // That would take the peak of a short lobe.
+  if (end - start < kLeastSoftened) return x;
   SmoothStep(x, start + 1, 1);
   SmoothStep(x, end, 1);
   return x;

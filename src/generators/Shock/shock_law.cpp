@@ -78,7 +78,7 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
 bool CanRun(const SHOCKPROFILE& profile, double rate_hz) {
   const bool fits_transform = rate_hz * profile.WindowSeconds() <= static_cast<double>(shaker::FftSizeFor(rate_hz));
   return profile.amplitude > 0 && profile.shocks_per_minute > 0 && profile.noise_mv > 0 &&
-         PulseLength(profile, rate_hz) >= 2 && fits_transform;
+         PulseLength(profile, rate_hz) >= (profile.seismic ? 4 : 2) && fits_transform;
 }
 
 ShockLaw::ShockLaw(const shaker::LawContext& context, const shaker::SeriesSetup& setup, const SHOCKPROFILE& profile)
@@ -87,8 +87,13 @@ ShockLaw::ShockLaw(const shaker::LawContext& context, const shaker::SeriesSetup&
       required_(BuildShockPulse(profile, Rate())) {}
 
 void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
-  gain_ = most_gain_ = 1;
-  drive_ = SynthesiseDrive(required_, response, kLongestCycle[profile_.compensation] * PulseLength(profile_, Rate()));
+  const std::size_t longest_cycle = kLongestCycle[profile_.compensation] * PulseLength(profile_, Rate());
+  drive_ = SynthesiseDrive(required_, response, longest_cycle);
+  // The band that was measured takes height from a short pulse, and lets one with steps overshoot.
+  const std::size_t bins = response.magnitude.size();
+  shaker::InverseResponse band{std::vector<float>(bins), std::vector<float>(bins)};
+  std::fill_n(band.magnitude.begin(), std::lround(2 * profile_.HighestHz() / Rate() * static_cast<double>(bins)), 1.0f);
+  gain_ = most_gain_ = profile_.amplitude / shaker::PeakMagnitude(SynthesiseDrive(required_, band, longest_cycle));
   profile_.preliminary ? BeginPreliminaryStage(gain_) : BeginMainStage();
 }
 
@@ -129,7 +134,9 @@ ReadResult ShockLaw::Judge(const PlayedPulse& pulse) {
 
   const std::ptrdiff_t reach = margin - PulseLength(profile_, Rate()) - 1;
   const std::ptrdiff_t search_from = margin + window / 2 - reach;
-  const auto [peak, peak_place] = dsp::Maximum(std::span(upward).subspan(search_from, 2 * reach));
+  const std::span searched = std::span(upward).subspan(search_from, 2 * reach);
+  const auto [first_peak, peak_place] = dsp::Maximum(searched);
+  const float peak = profile_.seismic ? shaker::PeakMagnitude(searched) : first_peak;
   status().drive_peak_mv = shaker::PeakMagnitude(echo);
   status().coefficient = status().drive_peak_mv > 0 ? 1000 * peak / status().drive_peak_mv : 0;
   const bool is_main = pulse.kind == Stage::kMain;

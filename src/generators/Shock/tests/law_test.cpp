@@ -185,6 +185,41 @@ TEST(ShockLaw, WithoutPreliminaryShocksTheFirstOneHasItsLevelAtEveryRate) {
   }
 }
 
+TEST(ShockLaw, PulsesOfAFewSamplesHaveTheirPeakFromTheFirstOneOn) {
+  const struct {
+    double rate_hz;
+    float duration_ms;
+    PulseType type;
+    bool seismic;
+  } cases[] = {{10'000, 0.5f, PulseType::kHalfSine, true},
+               {25'000, 0.2f, PulseType::kTriangle, true},
+               {25'000, 1, PulseType::kRectangle, true},
+               {25'000, 0.1f, PulseType::kHalfSine, false}};
+  for (const auto& [rate_hz, duration_ms, type, seismic] : cases) {
+    for (const bool preliminary : {true, false}) {
+      SHOCKPROFILE profile = TenG(duration_ms);
+      profile.type = type;
+      profile.seismic = seismic;
+      profile.compensation = seismic;
+      profile.preliminary = preliminary;
+      profile.shock_count = 3;
+      test::RigModule module = test::StandardShaker();
+      module.rate_hz = rate_hz;
+      module.dac_rate_hz = 4 * rate_hz;
+      ShockRun run(profile, module);
+      run.setup.shaker.displacement_up_mm = run.setup.shaker.displacement_down_mm = 25;
+      SCOPED_TRACE(testing::Message() << rate_hz << ' ' << duration_ms << ' ' << preliminary);
+      ASSERT_TRUE(run.UntilEnd());
+      EXPECT_EQ(run.results.table.size(), 3);
+      const dsp::Extremes<float> lobes = dsp::MinMax(run.Table());
+      EXPECT_NEAR(lobes.max, 10, 1);
+      if (seismic) {
+        EXPECT_NEAR(lobes.min, -10, 1);
+      }
+    }
+  }
+}
+
 TEST(ShockLaw, DownwardSeismicAndFastSeriesAreCounted) {
   const struct {
     Direction direction;

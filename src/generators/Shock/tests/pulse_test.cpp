@@ -140,6 +140,7 @@ TEST(ShockProject, WildValuesComeIntoTheEditorsRangesAndWhatIsNoValueChangesNoth
   EXPECT_FALSE(CanRun(profile, 25'000)) << "no measuring voltage";
   EXPECT_FALSE(CanRun({.shocks_per_minute = 0}, 25'000));
   EXPECT_TRUE(CanRun({.duration_ms = 0.1f}, 25'000));
+  EXPECT_FALSE(CanRun({.duration_ms = 0.1f, .seismic = true}, 25'000)) << "no lobe of one sample";
 }
 
 }  // namespace
