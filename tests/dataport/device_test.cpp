@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <future>
 #include <thread>
 
 #include "qxadc/qxadc.h"
@@ -147,6 +148,21 @@ TEST_F(Devices, SettingsReachTheModuleAndTheList) {
   EXPECT_EQ(port_.OnOffChannel(0, 1, 0), 0);
   EXPECT_TRUE(
       test::WaitFor([&] { return port_.Frequency(0) == rate_hz && port_.Kind(1) == ChannelKind::kSwitchedOff; }));
+}
+
+TEST_F(Devices, ANewRateNeverStandsBesideTheSamplesOfTheOldOne) {
+  port_.WaitUntil(0, 2);
+  for (const double new_rate_hz : {10'000, 50'000, 10'000, 50'000, 10'000, 50'000, 10'000, 50'000}) {
+    double taken_hz = 0;
+    const auto change = std::async(std::launch::async, [&] { qxadc::QxSetFreqADC(15, 0, new_rate_hz, &taken_hz); });
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(400);
+    while (std::chrono::steady_clock::now() < end) {
+      const float rate_hz = port_.Frequency(0);
+      const auto sample = static_cast<double>(port_.CurrentSample(0));
+      if (sample <= 0 || rate_hz != port_.Frequency(0)) continue;
+      ASSERT_NEAR(sample / rate_hz, port_.WorkingTime(), 1);
+    }
+  }
 }
 
 }  // namespace

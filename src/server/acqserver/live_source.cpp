@@ -330,8 +330,13 @@ void LiveSource::BuildChannelTable() {
   table_.Build(own);
   clock_drift_.FollowList(table_);
   FollowStrays();
+  if (devices_.IsRunning()) return;
   // The rates are in the module records, so those change last, just before the time that goes with them.
-  if (!devices_.IsRunning()) devices_.Publish();
+  for (ChannelRings* rings : table_.Listed()) {
+    const ChannelKind kind = rings->entry().Kind;
+    if (IsStreaming(kind) && kind != ChannelKind::kDac) rings->ForgetOtherRate();
+  }
+  devices_.Publish();
 }
 
 std::vector<Channel> LiveSource::DescribeOutputs(int first_parameter_record) {

@@ -85,8 +85,12 @@ void ChannelRings::TakePublished() {
   descriptor_->AddedFlag = 0;
 }
 
-void ChannelRings::SkipTo(double time_s) {
+void ChannelRings::ForgetOtherRate() {
   if (std::exchange(counted_at_hz_, RateHz()) != RateHz()) Forget(0);
+}
+
+void ChannelRings::SkipTo(double time_s) {
+  ForgetOtherRate();
   surplus_ = 0;
   const std::int64_t count = SampleAt(time_s) + correction_ - descriptor_->StartCount;
   SkipUpTo(std::max(count, Count() + (EndsInGap() ? 0 : 1)));

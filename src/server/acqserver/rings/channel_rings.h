@@ -85,6 +85,9 @@ class ChannelRings {
   /// Decimates and commits what a publisher has handed over, if anything.
   void TakePublished();
 
+  /// Forgets samples of another rate than the entry's, before readers learn of that.
+  void ForgetOtherRate();
+
   /// After a break: the next sample is that of `time_s`, by `UncorrectedTime`. All that is missing before it is NaN, at
   /// least one sample, in each decade where the filter touches it. Samples of another rate are forgotten.
   void SkipTo(double time_s);
@@ -159,7 +162,7 @@ class ChannelRings {
   std::int64_t first_ = 0;
   std::int64_t correction_ = 0;  ///< How much later the module's source has its samples than the server, drift aside.
   std::int64_t surplus_ = 0;     ///< How many samples are still to be passed over.
-  float counted_at_hz_ = 0;      ///< The rate of the samples before the last `SkipTo`.
+  float counted_at_hz_ = 0;      ///< The rate of the samples.
   std::pair<float, float> scale_ = {};  ///< The gain and the offset of the last counts.
   bool has_time_codes_ = false;
   bool uncommitted_ = false;
