@@ -75,7 +75,9 @@ MainDialog::MainDialog()
   ShowRegulation(false);
   ShowLamp(false);
   ShowChart(false);
-  connect(regulate_, &QPushButton::clicked, this, &MainDialog::SwitchRegulation);
+  connect(regulate_, &QPushButton::clicked, this, [this](bool is_on) {
+    regulate_clicks_.Counts(is_on) ? SwitchRegulation(is_on) : regulate_->setChecked(false);
+  });
   connect(expand_, &QToolButton::clicked, this, [this] {
     ShowChart(chart_->isHidden());
     panel().NotifyPanelWindow(this, frame::WindowState::kResized);

@@ -10,6 +10,7 @@
 #include "automation/Regulator/settings.h"
 #include "automation/Regulator/worker.h"
 #include "frame/instrument.h"
+#include "measurements/common/switch_clicks.h"
 
 namespace qelora::regulator {
 
@@ -53,6 +54,7 @@ class MainDialog : public frame::Instrument<Settings> {
   activex::CNumviewCtrl* measured_;
   activex::CNumviewCtrl* unit_;
   QPushButton* regulate_;
+  measurements::SwitchClicks regulate_clicks_;
   QLabel* lamp_;
   QLineEdit* set_value_;
   QLabel* set_unit_;

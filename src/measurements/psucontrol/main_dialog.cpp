@@ -105,13 +105,9 @@ void MainDialog::Want(Setting setting, int value) {
   worker_->Want({setting, static_cast<float>(value)});
 }
 
-/// The caption may change in the midst of a double click, which counts as one. Whoever clicks again and again wants
-/// the outputs off.
 void MainDialog::SwitchOutputs() {
-  const bool is_repeated = !double_click_.hasExpired();
   const bool on = outputs_->text() == kSwitchOn;
-  if (on || !is_repeated) double_click_.setRemainingTime(QApplication::doubleClickInterval());
-  if (is_repeated) return;
+  if (!outputs_clicks_.Counts(on)) return;
   Want(Setting::kOutputs, on);
   ShowState();
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QButtonGroup>
-#include <QDeadlineTimer>
 #include <QLayout>
 #include <QPushButton>
 #include <array>
@@ -10,6 +9,7 @@
 #include "activex/lampctl/lampctl_ctrl.h"
 #include "activex/numview/numview_ctrl.h"
 #include "frame/instrument.h"
+#include "measurements/common/switch_clicks.h"
 #include "measurements/psucontrol/settings.h"
 #include "measurements/psucontrol/worker.h"
 
@@ -50,7 +50,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QButtonGroup tracking_;
   QButtonGroup digital_supply_;
   QPushButton* outputs_ = nullptr;
-  QDeadlineTimer double_click_{0};  ///< So long another click there belongs to the last one.
+  measurements::SwitchClicks outputs_clicks_;
   QPushButton* beep_ = nullptr;
   QPushButton* limits_ = nullptr;
 

@@ -519,6 +519,7 @@ TEST(Regulator, TakesAnotherDacOutputWhenItsOwnIsBusyAndDrivesNothingWhenAllAre)
   EXPECT_EQ(second->settings().output_channel, 0);
 
   generator.DisconnectDac(0);
+  RunEventsFor(std::chrono::milliseconds(QApplication::doubleClickInterval()));
   Click(button);
   EXPECT_EQ(TextOf(button), "Выключить");
 }
@@ -597,6 +598,14 @@ TEST_F(Parameters, AreLimitedAndApplyingThemSwitchesRegulationOff) {
   EXPECT_TRUE(WaitFor([&] { return window_.port().GetDigOutEnable(0) == 1 << 5; }));
   EXPECT_EQ(window_.port().IsFreeChanDac(0), 0);
   EXPECT_TRUE(WaitForReading(Control(window_, "measured"), 2000, 1));
+}
+
+TEST_F(Parameters, ADoubleClickSwitchesRegulationOffAndNotOnAgain) {
+  auto& button = Control(window_, "regulate");
+  Click(button);
+  ASSERT_EQ(TextOf(button), "Выключить");
+  for (int click = 0; click < 4; ++click) Click(button);
+  EXPECT_EQ(TextOf(button), "Включить");
 }
 
 TEST_F(Parameters, AnotherInputBeginsTheHistoryAnew) {

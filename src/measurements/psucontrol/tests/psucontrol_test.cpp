@@ -154,7 +154,6 @@ TEST(Psucontrol, SwitchesOffBeforeASlowSupplyHasToldAllReadings) {
 }
 
 TEST(Psucontrol, SwitchesOffAtAClickAlsoWhileItIsStillSwitchingOn) {
-  QApplication::setDoubleClickInterval(0);
   SimulatedSupply supply("COM1");
   supply.Answer("OUT1", "ERROR\r\n");
   RunningDialog<MainDialog> dialog;
@@ -167,22 +166,18 @@ TEST(Psucontrol, SwitchesOffAtAClickAlsoWhileItIsStillSwitchingOn) {
   }
 }
 
-TEST(Psucontrol, TakesADoubleClickForOneThoughTheCaptionChangesInBetween) {
+TEST(Psucontrol, StaysOffAfterADoubleClickThoughTheCaptionChangesInBetween) {
   QApplication::setDoubleClickInterval(100'000);
-  for (const int outputs : {0, 1}) {
-    WriteFile(StateFilePath(), frame::ToBytes(PsuState{.outputs = outputs}));
-    SimulatedSupply supply("COM1");
-    RunningDialog<MainDialog> dialog;
-    ASSERT_TRUE(WaitForText(dialog, kTitle) && WaitFor([&] { return supply.Setting("OUT") == outputs; }));
-    QWidget& button = Control(dialog, "outputs");
-    Click(button);
-    EXPECT_TRUE(WaitForText(button, outputs ? "Выходы вкл" : "Выходы откл"));
-    Click(button);
-    EXPECT_TRUE(WaitFor([&] { return supply.Setting("OUT") != outputs; }));
-    const qsizetype heard = supply.Received().size();
-    ASSERT_TRUE(WaitFor([&] { return supply.Received().size() > heard + 12; }));
-    EXPECT_NE(supply.Setting("OUT"), outputs);
-  }
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  SimulatedSupply supply("COM1");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitForReading(Control(dialog, "voltage1"), 3, 0));
+  Click(Control(dialog, "outputs"));
+  EXPECT_TRUE(WaitForText(Control(dialog, "outputs"), "Выходы вкл"));
+  Click(Control(dialog, "outputs"));
+  const qsizetype heard = supply.Received().size();
+  ASSERT_TRUE(WaitFor([&] { return supply.Received().size() > heard + 12; }));
+  EXPECT_EQ(supply.Setting("OUT"), 0);
 }
 
 TEST(Psucontrol, RepeatsTheLimitsWhenTheSupplyExceedsOne) {
