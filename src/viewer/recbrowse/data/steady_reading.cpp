@@ -70,12 +70,17 @@ class WatchedFile {
     WaitForRest();
   }
 
+  bool WasReplaced() const {
+    const std::optional<FileState> now = StateOf(path_);
+    return now && state_ && now->inode != state_->inode;
+  }
+
   /// One that has been replaced or removed since was whole.
   bool WasSteady(bool may_grow_without_rest) const {
     const std::optional<FileState> now = StateOf(path_);
     if (!is_watched_ || !now || !state_ || now->inode != state_->inode) return true;
     if (is_at_rest_ && now == state_) return true;
-    if (!start_ || now->size <= start_size_ || !(is_at_rest_ || may_grow_without_rest)) return false;
+    if (!start_ || now->size < start_size_ || !(is_at_rest_ || may_grow_without_rest)) return false;
     return HashOfStart(path_, start_size_) == start_;
   }
 
@@ -112,9 +117,10 @@ bool ReadSteadily(const QStringList& paths, const std::function<void()>& read) {
     std::vector<WatchedFile> files;
     for (const QString& path : paths) files.emplace_back(path, attempt > 1);
     read();
-    if (std::ranges::all_of(files, [=](const WatchedFile& file) { return file.WasSteady(attempt == kMostAttempts); })) {
-      return true;
-    }
+    // Of several files one may have been read before they were replaced, and another afterwards.
+    const bool are_of_one_time = files.size() == 1 || std::ranges::none_of(files, &WatchedFile::WasReplaced);
+    const auto was_steady = [=](const WatchedFile& file) { return file.WasSteady(attempt == kMostAttempts); };
+    if (are_of_one_time && std::ranges::all_of(files, was_steady)) return true;
   }
   return false;
 }

@@ -1,3 +1,6 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <QDir>
 #include <QPrintPreviewDialog>
 #include <QPrintPreviewWidget>
@@ -221,6 +224,24 @@ TEST_F(Files, AFileThatIsWrittenAnewWhileItIsReadIsReadAgainAndALogThatGrowsIsNo
       });
   ASSERT_TRUE(signal);
   EXPECT_EQ(signal->table.columns[1].values[0], 7) << "The header is as new as the samples.";
+}
+
+TEST_F(Files, APairThatIsReplacedWhileItIsReadIsReadAgain) {
+  Pair("pair", "FRQ 1000", "np.full(9, 1, '<i2')");
+  Pair("newer", "FRQ 1000\nDC 5", "np.full(9, 2, '<i2')");
+  const auto contents = LoadDocument(ScratchPath("pair.anp"), [](int percent) {
+    if (percent != 50) return;
+    for (const char* extension : {".anp", ".ana"})
+      std::rename(qPrintable(ScratchPath(QString("newer") + extension)),
+                  qPrintable(ScratchPath(QString("pair") + extension)));
+  });
+  ASSERT_TRUE(contents);
+  EXPECT_EQ(contents->table.columns[1].values[0], 7) << "The header is as new as the samples.";
+}
+
+TEST_F(Files, AFileThatIsOnlyTouchedWhileItIsReadOpens) {
+  const QString path = Table("touched.dtu", QByteArray("1\t2\n").repeated(200'000));
+  EXPECT_TRUE(LoadDocument(path, [&](int) { ::utimensat(AT_FDCWD, qPrintable(path), nullptr, 0); }));
 }
 
 TEST_F(Files, AFileThatHasChangedIsReadAgainUnlessItWasEditedHere) {
