@@ -30,9 +30,11 @@ double BlockSeconds(double interval_s) {
   return interval_s > 10 ? 10 : interval_s >= 1 ? 1 : 0.1;
 }
 
-Recorder::Recorder(const RecordingPlan& plan, RowSignals& source, double recorded_s)
+Recorder::Recorder(const RecordingPlan& plan, RowSignals& source, std::optional<double> recorded_s)
     : interval_s_(plan.interval_s), source_(source), samples_(kLongestBlock) {
+  double held_s = kLongestLagS;  // What the rings surely hold.
   for (const RowPlan& row : plan.rows) {
+    held_s = std::min(held_s, server::kRingSizes[0] / 2.0 / row.rate_hz);
     PhaseReference& phase = phase_references_.try_emplace(row.rate_hz, plan.reference_hz, row.rate_hz).first->second;
     rows_.push_back({RowMeter(row, phase), row.rate_hz, StepSeconds(interval_s_, row.rate_hz)});
   }
@@ -40,8 +42,10 @@ Recorder::Recorder(const RecordingPlan& plan, RowSignals& source, double recorde
   // that start by GPS stand there too, while the server's time is still below zero.
   const double newest_s = LookAtTimes();
   const double now_s = newest_s > 0 ? newest_s : std::max(source_.ServerTime(), 0.0);
-  constexpr double kMostApartS = 2;
-  StartAt(recorded_s > 0 && std::abs(now_s - recorded_s) < kMostApartS ? recorded_s : std::floor(now_s));
+  const double earliest_s = std::min(std::ceil(now_s - held_s), std::floor(now_s));
+  constexpr double kMostAheadS = 2;
+  const bool goes_on = recorded_s && *recorded_s < now_s + kMostAheadS;
+  StartAt(goes_on ? std::max(*recorded_s, earliest_s) : std::floor(now_s));
 }
 
 void Recorder::StartAt(double time_s) {

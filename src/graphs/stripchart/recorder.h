@@ -53,8 +53,8 @@ class Recorder {
   static constexpr double kLongestLagS = 30;
 
   /// The intervals count from the last whole second of the newest row, or of the server when no row has samples. If
-  /// another recorder has just given points up to `recorded_s`, they count from there.
-  Recorder(const RecordingPlan& plan, RowSignals& source, double recorded_s = 0);
+  /// there are points up to `recorded_s` already, they go on from there, as far back as the rings hold the signals.
+  Recorder(const RecordingPlan& plan, RowSignals& source, std::optional<double> recorded_s = {});
   Recorder(const Recorder&) = delete;
 
   /// Drops the running intervals, and counts new ones from that time.

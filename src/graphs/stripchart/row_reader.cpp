@@ -37,13 +37,16 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
   if (plan != plan_ || time_zero_s != time_zero_s_ || is_for_record != is_for_record_) recorder_.reset();
   plan_ = std::move(plan);
   time_zero_s_ = time_zero_s;
-  is_for_record_ = is_for_record;
+  // Live signals that have begun anew meanwhile are recorded from their start. A record can begin anywhere.
+  if (is_for_record != std::exchange(is_for_record_, is_for_record)) recorded_s_ = LiveStart();
   channels_.clear();
   for (int row = 0; row < settings.rows.count; ++row) {
     const int channel = settings.rows.channels[row];
     channels_.emplace_back(port(), channel, channels[channel].Ref());
   }
   FollowServerTime();
+  if (recorded_s_) recorded_s_ = std::max(*recorded_s_, std::floor(rescaled_s_));
+  is_rescaled_ = false;
   if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this), recorded_s_);
   forecasts_.assign(channels_.size(), {});
   Resume();
@@ -58,7 +61,7 @@ void RowReader::SetTime(double time_s) {
   const Hold hold(*this);
   FollowServerTime();
   // Only playback moves the time. When this comes late, it may be over, or have gone on.
-  if (recorder_ && port().IsFileGPS()) recorder_->StartAt(std::max(time_s, recorded_s_));
+  if (recorder_ && port().IsFileGPS()) GoOnFrom(std::max(time_s, recorded_s_.value_or(0)));
 }
 
 RowReader::Next RowReader::RunPass() {
@@ -89,8 +92,17 @@ void RowReader::FollowServerTime() {
   constexpr double kShortestLeapS = 5;
   constexpr double kLargestCorrectionS = 0.05;
   const double before_s = std::exchange(server_time_s_, ServerTime());
-  if (server_time_s_ < before_s - kLargestCorrectionS) recorded_s_ = 0;
-  if (recorder_ && is_for_record_ && server_time_s_ > before_s + kShortestLeapS) recorder_->StartAt(server_time_s_);
+  if (server_time_s_ < before_s - kLargestCorrectionS) {
+    recorded_s_ = LiveStart();
+    rescaled_s_ = 0;
+    is_rescaled_ = false;
+  }
+  if (recorder_ && is_for_record_ && server_time_s_ > before_s + kShortestLeapS) GoOnFrom(server_time_s_);
+}
+
+void RowReader::GoOnFrom(double time_s) {
+  recorder_->StartAt(time_s);
+  recorded_s_ = time_s;
 }
 
 void RowReader::NoteRecorded(double time_s) {
@@ -106,10 +118,14 @@ std::optional<double> RowReader::NewestTime(int row) {
   const double time_s = port().CurrentTime(channel.index());
   // A new rate or sensitivity makes a new plan. Until then blocks would end at the wrong samples, and the points stand
   // under the old unit.
-  const bool is_as_planned = channel.IsInPlace() && port().ChannelId(channel.index()) == plan.channel_id &&
-                             channel.RateHz() == plan.rate_hz && port().MaxLevel(channel.index()) == plan.max_level &&
+  const bool is_as_planned = port().ChannelId(channel.index()) == plan.channel_id && channel.RateHz() == plan.rate_hz &&
+                             port().MaxLevel(channel.index()) == plan.max_level &&
                              port().ShifLevel(channel.index()) == plan.shift;
-  if (!is_as_planned || !IsInService(port(), channel.index()) || time_s < 0) return std::nullopt;
+  if (channel.IsInPlace() && !is_as_planned && !std::exchange(is_rescaled_, true)) {
+    rescaled_s_ = port().CurrentTime(channel.index());
+  }
+  if (!channel.IsInPlace() || !is_as_planned || !IsInService(port(), channel.index()) || time_s < 0)
+    return std::nullopt;
   return time_s;
 }
 

@@ -35,19 +35,23 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   /// A seek moves the channels before its event arrives, and the time that it skips must not be recorded as gaps. The
   /// event itself can come long after it.
   void FollowServerTime();
+  void GoOnFrom(double time_s);
+  std::optional<double> LiveStart() const { return is_for_record_ ? std::nullopt : std::optional(0.0); }
   void NoteRecorded(double time_s);
 
   std::optional<double> NewestTime(int row) override;
-  double OriginTime(int row) override { return port().OriginTime(channels_[row].index()); }
+  double OriginTime(int row) override { return std::max(port().OriginTime(channels_[row].index()), rescaled_s_); }
   double ServerTime() override { return port().WorkingTime(); }
   Read ReadBlock(int row, std::int64_t end, std::span<float> block) override;
 
   const Handler handler_;
   RecordingPlan plan_;
   double time_zero_s_ = 0;
-  bool is_for_record_ = false;  ///< Whether a record played at the last `Start`.
-  double server_time_s_ = 0;    ///< At the last look.
-  double recorded_s_ = 0;       ///< Up to where there are points since the server's time last went back.
+  bool is_for_record_ = false;        ///< Whether a record played at the last `Start`.
+  double server_time_s_ = 0;          ///< At the last look.
+  std::optional<double> recorded_s_;  ///< Up to where there are points since the server's time last went back.
+  double rescaled_s_ = 0;     ///< Where a row's channel got another scale. What is older is not as `plan_` says.
+  bool is_rescaled_ = false;  ///< Since the last `Start`.
   std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
   std::vector<frame::BlockForecast> forecasts_;  ///< By row.

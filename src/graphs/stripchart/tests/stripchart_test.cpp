@@ -134,17 +134,23 @@ TEST(Stripchart, LinesBearTheTimesAtWhichTheyWereMeasuredAlsoBesideALateRow) {
 }
 
 TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
-  const test::Rig rig({.bits = 32, .inputs = {test::Dc(1)}});
-  test::SaveSensors(1, "mV", 0.001);
-  Program program;
-  program.Edit([&](Settings& s) { SetRows(s, {{0, Kind::kDc}}, 0.1); });
-  ASSERT_TRUE(WaitForLines(5));
-  test::SaveSensors(1, "g", 0.1);
-  ASSERT_TRUE(WaitForLines(5, LogPath("plot1.dtu")));
-  for (const auto& [name, expected] : {std::pair("plot.dtu", 1000), {"plot1.dtu", 10}}) {
-    for (const QString& line : DataLines(LogPath(name))) {
-      if (line.endsWith("nan")) continue;
-      EXPECT_NEAR(Cell(line, 0), expected, 0.01 * expected) << name;
+  for (const auto& [interval_s, count, base] : {std::tuple(0.1, 5, "fast"), {2.0, 1, "slow"}}) {
+    const test::Rig rig({.bits = 32, .inputs = {test::Dc(1)}});
+    test::SaveSensors(1, "mV", 0.001);
+    Program program;
+    program.Edit([&](Settings& s) {
+      SetRows(s, {{0, Kind::kDc}}, interval_s);
+      platform::WriteField(s.file_base, QString(base));
+    });
+    const QString old_log = LogPath(QString(base) + ".dtu"), new_log = LogPath(QString(base) + "1.dtu");
+    ASSERT_TRUE(WaitForLines(count, old_log));
+    test::SaveSensors(1, "g", 0.1);
+    ASSERT_TRUE(WaitForLines(count, new_log));
+    for (const auto& [path, expected] : {std::pair(old_log, 1000), {new_log, 10}}) {
+      for (const QString& line : DataLines(path)) {
+        if (line.endsWith("nan")) continue;
+        EXPECT_NEAR(Cell(line, 0), expected, 0.01 * expected) << path.toStdString();
+      }
     }
   }
 }
@@ -427,12 +433,16 @@ TEST(Stripchart, NoLineStandsTwiceAfterAnotherIntervalOrAHeldUpWindow) {
   ASSERT_TRUE(wait_without_events(server::PlaybackMode::kPlayback));
   server.ReaderMode = server::PlaybackMode::kLeave;
   ASSERT_TRUE(wait_without_events(server::PlaybackMode::kLive));
-  QTest::qSleep(700);
+  QTest::qSleep(2300);
   ASSERT_TRUE(WaitForLines(static_cast<int>(DataLines().size()) + 20));
 
   const QStringList lines = DataLines();
   int steps_back = 0;
-  for (int i = 1; i < lines.size(); ++i) steps_back += Cell(lines[i], 0) <= Cell(lines[i - 1], 0);
+  for (int i = 1; i < lines.size(); ++i) {
+    if (Cell(lines[i], 0) > Cell(lines[i - 1], 0)) continue;
+    ++steps_back;
+    EXPECT_LT(Cell(lines[i], 0), 20) << "What came while the window was held up is missing.";
+  }
   EXPECT_EQ(steps_back, 1) << "The acquisition has begun anew.\n" << lines.join('\n').toStdString();
 }
 
