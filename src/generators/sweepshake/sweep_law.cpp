@@ -92,9 +92,12 @@ void SweepLaw::OnPause(bool by_alarm) {
 }
 
 void SweepLaw::WhilePaused() {
-  for (; clock().Now() >= last_fade_; last_fade_ += kPauseFadePeriod) {
-    if (attenuation_ > kPauseFloor) ScaleDrive(kPauseFade);
+  // In one order, since the attenuator's module may take longer than a period to answer.
+  double factor = 1;
+  for (const auto now = clock().Now(); now >= last_fade_; last_fade_ += kPauseFadePeriod) {
+    if (attenuation_ * factor > kPauseFloor) factor *= kPauseFade;
   }
+  if (factor < 1) ScaleDrive(factor);
   drive_.references().KeepAhead(port());
   previous_s_ = DataTime().value_or(previous_s_);
 }

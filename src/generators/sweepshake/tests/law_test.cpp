@@ -482,6 +482,19 @@ TEST(SweepLaw, APauseOfAnyLengthKeepsTheFrequencyAndTheTestsTime) {
   }
 }
 
+TEST(SweepLaw, AnAttenuatorThatAnswersSlowlyHoldsUpNoPause) {
+  SweepRun run(Dwell(100));
+  ASSERT_TRUE(run.UntilLevel());
+  run.stand.DelayAttenuator(0.2);
+  run.law->TogglePause();
+  for (int step = 0; step < 5; ++step) {
+    const double step_s = run.stand.Now();
+    run.law->Step();
+    EXPECT_LT(run.stand.Now() - step_s, 0.3) << "one answer";
+  }
+  EXPECT_LT(run.TableOverLast(0.1), 0.3);
+}
+
 TEST(SweepLaw, AnInterruptionDropsTheDriveSkipsNothingAndAsksOnlyAfterFiveSeconds) {
   const auto stall = [](SweepRun& run, double seconds) { run.stand.Pass(seconds); };
   const auto restart = [](SweepRun& run, double) { run.stand.RestartModules(); };
