@@ -74,8 +74,12 @@ void Parse(const QByteArray& text, List& list) {
   }
 }
 
+int InputOf(pugi::xml_node element, int position) {
+  return static_cast<int>(WholeNumber(element.attribute("id").value()).value_or(position));
+}
+
 ChannelConfig ParseChannel(pugi::xml_node element, int position) {
-  ChannelConfig channel{.id = static_cast<int>(WholeNumber(element.attribute("id").value()).value_or(position)),
+  ChannelConfig channel{.id = InputOf(element, position),
                         .name = QString::fromUtf8(element.attribute("name").value()),
                         .units = QString::fromUtf8(element.attribute("units").value()),
                         .enabled = element.attribute("enabled").as_bool(true)};
@@ -142,8 +146,17 @@ void SetChildText(pugi::xml_node element, const char* name, const QByteArray& te
   EnsureChild(element, name).text().set(text.constData());
 }
 
+/// The one that counts for the reader. Entered by hand, it may lack its `id`.
+pugi::xml_node FindChannelElement(pugi::xml_node list, int input) {
+  int position = 0;
+  for (const pugi::xml_node element : list.children("Channel")) {
+    if (InputOf(element, position++) == input) return element;
+  }
+  return {};
+}
+
 void MergeChannel(pugi::xml_node list, const ChannelConfig& channel) {
-  pugi::xml_node element = list.find_child_by_attribute("id", ToText(channel.id).constData());
+  pugi::xml_node element = FindChannelElement(list, channel.id);
   if (element && !channel.enabled && !channel.has_edits) return SetAttribute(element, "enabled", "false");
   if (!element) element = list.append_child("Channel");
   SetAttribute(element, "id", ToText(channel.id));

@@ -115,5 +115,17 @@ TEST(DevicesConfig, MergingKeepsForeignContentAndSwitchedOffChannels) {
   EXPECT_THAT(text, Not(HasSubstr("Ось")));
 }
 
+TEST(DevicesConfig, MergesIntoTheChannelThatItReads) {
+  const QString path = ConfigFile(R"(<Config version="1.2"><Device type="15" serial="7"><Channels>
+      <Channel name="by place"/><Channel id=" 2" name="by number"/></Channels></Device></Config>)");
+  DeviceConfig device = Accelerometer();
+  device.channels = {{.id = 2, .name = "c", .units = "g"}, {.id = 0, .name = "a", .units = "g"}};
+  ASSERT_TRUE(MergeIntoDevicesConfig(path, std::span(&device, 1)));
+  const std::vector<DeviceConfig> merged = ReadDevicesConfig(path);
+  EXPECT_EQ(merged.at(0).channels.size(), 2u);
+  EXPECT_EQ(merged[0].FindChannel(0)->name, "a");
+  EXPECT_EQ(merged[0].FindChannel(2)->name, "c");
+}
+
 }  // namespace
 }  // namespace qelora::formats
