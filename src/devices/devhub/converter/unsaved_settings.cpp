@@ -12,6 +12,9 @@ namespace {
 
 using Block = UnsavedSettings::Block;
 
+/// What is stored while the server gives out settings, it gives out within that time.
+constexpr std::chrono::seconds kLongestToNextLook{1};
+
 /// Empty while it is damaged. The server then goes by what it held before.
 std::optional<std::vector<formats::DeviceConfig>> LoadFile() {
   return formats::LoadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
@@ -120,6 +123,7 @@ void UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
   const std::vector<Identity> before = std::exchange(listed_, std::move(listed));
   const File file = LoadFile();
   if (file) given_ = *file;
+  given_at_ = std::chrono::steady_clock::now();
   Follow(file);
   for (const auto& [identity, module] : modules_) {
     const auto [type, serial] = identity;
@@ -159,6 +163,7 @@ bool UnsavedSettings::HasUnsaved() const {
 }
 
 bool UnsavedSettings::AreRatesGiven(const formats::DeviceConfig& stored) const {
+  if (std::chrono::steady_clock::now() - given_at_ < kLongestToNextLook) return false;
   const formats::DeviceConfig* const given = formats::FindDevice(given_, stored.type, stored.serial);
   const auto rates = [](const formats::DeviceSettings& settings) {
     return std::tuple(settings.ModaADC, settings.Rate, settings.RateDAC);

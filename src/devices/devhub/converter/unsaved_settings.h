@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <optional>
@@ -108,6 +109,7 @@ class UnsavedSettings {
   std::map<Input, Text> texts_;               ///< Also what is saved, until the server has read it.
   std::vector<Identity> listed_;              ///< The server's at the last call of `GiveBack`.
   std::vector<formats::DeviceConfig> given_;  ///< The file at that time.
+  std::chrono::steady_clock::time_point given_at_;
 };
 
 }  // namespace qelora::devhub::converter

@@ -522,6 +522,24 @@ TEST(Saving, LeavesAModuleTheRateThatAProgramHasSetForItself) {
   EXPECT_EQ(+BlockOf(15).adc_rate_hz, 50'000);
 }
 
+TEST(Saving, SparesARateThatIsStoredJustAfterTheServersLook) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  formats::DeviceConfig device = test::DeviceAsItIs(1);
+  test::SaveDevicesConfig(device);
+  const test::Client client;
+  Hub hub;
+  hub.Row("Sig_1_1");
+  const auto server = static_cast<pid_t>(test::ProcessesInHome("acqserver").at(0));
+  kill(server, SIGSTOP);
+  client.PointAllInfo().Module[0].look += 2;
+  device.settings.Rate = 100;
+  test::SaveDevicesConfig(device);
+  test::RunEventsFor(std::chrono::milliseconds(300));
+  hub.Give("save");
+  EXPECT_EQ(InDevicesFile("//Rate"), "100");
+  kill(server, SIGCONT);
+}
+
 /// Two inputs whose sensor supplies the user switches, and another program stores. Nothing is saved by itself.
 class SupplySwitch : public testing::Test {
  protected:
