@@ -12,7 +12,8 @@ namespace qelora::shock {
 namespace {
 
 constexpr float kTolerance = 0.15f;
-constexpr int kLeastSoftened = 8;
+/// The samples of a lobe that bears softer edges.
+constexpr int kLeastSoftened = 10;
 
 /// After the middle of the pulse. By then a suspension has turned the table round.
 constexpr double kSwingS = 0.3;
@@ -123,8 +124,8 @@ std::vector<float> BuildShockPulse(const SHOCKPROFILE& profile, double rate_hz) 
     return i < centre ? LobeValue(profile, i - start, centre - start) : -LobeValue(profile, i - centre, end - centre);
   };
   for (int i = start; i < end; ++i) x[i] = static_cast<float>(profile.amplitude * profile.Sign() * shape(i));
-  // That would take the peak of a short lobe.
-  if (end - start < kLeastSoftened) return x;
+  // A shorter one would lose height, and the other lobe gain it.
+  if (end - start < (profile.seismic ? 2 : 1) * kLeastSoftened) return x;
   SmoothStep(x, start + 1, 1);
   SmoothStep(x, end, 1);
   return x;

@@ -193,6 +193,7 @@ TEST(ShockLaw, PulsesOfAFewSamplesHaveTheirPeakFromTheFirstOneOn) {
     bool seismic;
   } cases[] = {{10'000, 0.5f, PulseType::kHalfSine, true},
                {25'000, 0.2f, PulseType::kTriangle, true},
+               {25'000, 0.3f, PulseType::kHalfSine, true},
                {25'000, 1, PulseType::kRectangle, true},
                {25'000, 0.1f, PulseType::kHalfSine, false}};
   for (const auto& [rate_hz, duration_ms, type, seismic] : cases) {
@@ -200,7 +201,7 @@ TEST(ShockLaw, PulsesOfAFewSamplesHaveTheirPeakFromTheFirstOneOn) {
       SHOCKPROFILE profile = TenG(duration_ms);
       profile.type = type;
       profile.seismic = seismic;
-      profile.compensation = seismic;
+      profile.compensation = false;
       profile.preliminary = preliminary;
       profile.shock_count = 3;
       test::RigModule module = test::StandardShaker();
