@@ -45,7 +45,7 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
     channels_.emplace_back(port(), channel, channels[channel].Ref());
   }
   FollowServerTime();
-  if (recorded_s_) recorded_s_ = std::max(*recorded_s_, std::floor(rescaled_s_));
+  if (recorded_s_) recorded_s_ = std::max(*recorded_s_, rescaled_s_);
   is_rescaled_ = false;
   if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this), recorded_s_);
   forecasts_.assign(channels_.size(), {});
@@ -74,6 +74,7 @@ RowReader::Next RowReader::RunPass() {
   // The server tells of a record up to a second after its time has become the record's, which may still stand where an
   // earlier one was left. Counted in it, the rows would get gaps for seconds that they have points for.
   if ((port().IsFileGPS() != 0) != is_for_record_) return Next::kAfterPollInterval;
+  if (AwaitsNewPlan()) return Next::kAfterPollInterval;
   const bool is_behind = recorder_->Advance();
   while (std::optional<IntervalPoints> points = recorder_->TakePoints()) {
     NoteRecorded(recorder_->RecordedTime());
@@ -98,6 +99,12 @@ void RowReader::FollowServerTime() {
     is_rescaled_ = false;
   }
   if (recorder_ && is_for_record_ && server_time_s_ > before_s + kShortestLeapS) GoOnFrom(server_time_s_);
+}
+
+bool RowReader::AwaitsNewPlan() {
+  constexpr double kLongestWaitS = 5;
+  for (int row = 0; row < std::ssize(channels_); ++row) NewestTime(row);
+  return is_rescaled_ && ServerTime() < rescaled_s_ + kLongestWaitS;
 }
 
 void RowReader::GoOnFrom(double time_s) {

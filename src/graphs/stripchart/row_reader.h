@@ -35,6 +35,8 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   /// A seek moves the channels before its event arrives, and the time that it skips must not be recorded as gaps. The
   /// event itself can come long after it.
   void FollowServerTime();
+  /// Whether a row's channel has got another scale. It is recorded from there on as soon as the window has followed.
+  bool AwaitsNewPlan();
   void GoOnFrom(double time_s);
   std::optional<double> LiveStart() const { return is_for_record_ ? std::nullopt : std::optional(0.0); }
   void NoteRecorded(double time_s);

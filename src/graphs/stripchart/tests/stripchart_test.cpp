@@ -148,10 +148,11 @@ TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
     ASSERT_TRUE(WaitForLines(count, new_log));
     for (const auto& [path, expected] : {std::pair(old_log, 1000), {new_log, 10}}) {
       for (const QString& line : DataLines(path)) {
-        if (line.endsWith("nan")) continue;
         EXPECT_NEAR(Cell(line, 0), expected, 0.01 * expected) << path.toStdString();
       }
     }
+    const QDateTime last_old = DateOf(DataLines(old_log).back()), first_new = DateOf(DataLines(new_log).front());
+    EXPECT_LE(static_cast<double>(last_old.secsTo(first_new)), 1 + interval_s) << "Nothing is missing in between.";
   }
 }
 
