@@ -1,11 +1,13 @@
 #pragma once
 
+#include <cmath>
 #include <deque>
 #include <functional>
 #include <optional>
 #include <span>
 #include <vector>
 
+#include "dsp/statistics.h"
 #include "generators/randshake/noise.h"
 #include "generators/randshake/target.h"
 #include "generators/randshake/tone.h"
@@ -23,6 +25,9 @@ class RandomDrive {
     std::vector<float> noise = {};  ///< By `NoiseNow`.
     double tones_from_s = 0;
     double tones_to_s = 0;
+
+    /// The noise's RMS at 100 %.
+    double NoiseMv() const { return std::sqrt(dsp::Sum(noise)); }
   };
 
   /// The mean square, in g², of the tone that the control channels gave, by `Tone::MakeReference`. The reference begins

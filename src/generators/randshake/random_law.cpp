@@ -167,6 +167,7 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
   if (is_at_level_ && is_driven && !knows_drive_) BeginApproach();
   std::optional<shaker::JournalEntry> violation = CountOverload(measured);
   if (!violation && is_driven && !is_at_level_) violation = CheckSensorsInApproach(measured);
+  if (!violation && !is_at_level_ && MayCorrectBy(measured, heard)) violation = CheckRise(measured, heard.NoiseMv());
   std::optional<shaker::JournalEntry> suspicion;  // For the first seconds at level it only holds the drive.
   if (is_at_level_ && is_driven) suspicion = CheckSensorsAtLevel(measured, last_level);
   if (is_at_level_ && !suspicion && MayCorrectBy(measured, heard)) suspicion = CheckAnswers(measured, heard.level);
@@ -182,6 +183,7 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
 void RandomLaw::BeginApproach() {
   is_at_level_ = false;
   corrections_ = 0;
+  first_answer_.reset();
   may_jump_ = !setup_.profile.stages[std::max<std::size_t>(stage_, 1) - 1].is_smooth;
   first_drive_ = clock().Now();
   resume_mark_s_ = elapsed_s_;
@@ -196,7 +198,10 @@ void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Heard& 
     // Only the first spectrum is of a steady drive, so only it allows a jump.
     if (std::exchange(may_jump_, false) && HaveAllAnswered(measured)) {
       if (!knows_drive_) drive_.EqualiseAtOnce(control, heard);
-      drive_.ScaleNoise(drive_.Shortfall(drive_.AsDrivenNow(control, heard), heard));
+      double factor = drive_.Shortfall(drive_.AsDrivenNow(control, heard), heard);
+      // After a pause a sensor may have come off, and give more noise than it did.
+      if (usual_mv_ > 0) factor = std::min(factor, std::max(usual_mv_ / heard.NoiseMv(), 1.0));
+      drive_.ScaleNoise(factor);
       NoteJump();
     } else {
       is_reached = shortfall * kReachedShare < 1;
@@ -228,7 +233,10 @@ void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Heard&
   if (HasSettled() && end_s - 1 >= jump_s_) {
     drive_.FollowTones(std::bind_front(&Meter::ToneSquare, &meter_), end_s);
   }
-  if (!is_suspect && MayCorrectBy(measured, heard)) CorrectLevel(measured, heard);
+  if (!is_suspect && MayCorrectBy(measured, heard)) {
+    usual_mv_ = heard.NoiseMv();
+    CorrectLevel(measured, heard);
+  }
   ++elapsed_s_;
   Report(measured, true);
 }

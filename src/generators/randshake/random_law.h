@@ -53,6 +53,11 @@ class RandomLaw : public shaker::ControlLaw {
     /// By row.
     std::vector<Reading> rows;
   };
+  /// What the sensors gave for the first, weak drive of an approach.
+  struct FirstAnswer {
+    double drive_mv;
+    std::vector<double> rows_g;
+  };
 
   void Cycle() override;
   void OnInterruption() override;
@@ -90,6 +95,8 @@ class RandomLaw : public shaker::ControlLaw {
 
   // random_law_alarms.cpp
   std::optional<shaker::JournalEntry> CheckSensorsInApproach(const Measurement& measured) const;
+  /// For an approach to a level that has been held before.
+  std::optional<shaker::JournalEntry> CheckRise(const Measurement& measured, double drive_mv);
   /// `level` is the one that was playing at the end of the second.
   std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;
   /// For a steady drive.
@@ -132,6 +139,9 @@ class RandomLaw : public shaker::ControlLaw {
   bool may_jump_ = false;
   /// Since the level was reached.
   int corrections_ = 0;
+  /// The noise that the shaker got when the sensors last gave the level, as for 100 %; 0 before that.
+  double usual_mv_ = 0;
+  std::optional<FirstAnswer> first_answer_;
   /// Whether the last second was measured, with its spectra.
   bool is_watched_ = false;
   /// By row; from when the level was reached, or the sensor first answered after that.

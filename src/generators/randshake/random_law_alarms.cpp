@@ -14,6 +14,10 @@ using shaker::kRefusalColor;
 constexpr double kLooseSensorTransfer = 0.5;
 constexpr std::chrono::seconds kLongestBlindApproach{10};
 constexpr double kAudibleDriveMv = 40;
+/// Or when it gives no more than for the first, weak drive, although this one is near to what the level took before.
+constexpr double kNearUsual = 0.5;
+constexpr double kLeastRise = 3;
+constexpr double kLeastAnswerRise = 1.4;
 /// At level it has also come off when it gives less than twice its own noise, and should give more than eight times it.
 constexpr double kDeadOverOwnNoise = 2;
 constexpr double kAudibleOverOwnNoise = 8;
@@ -55,6 +59,19 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsInApproach(const Meas
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {
     return is_blind ||
            (measured.drive_rms_mv > kAudibleDriveMv && measured.rows[row].band_rms < rest_->noise_reference);
+  });
+}
+
+std::optional<shaker::JournalEntry> RandomLaw::CheckRise(const Measurement& measured, double drive_mv) {
+  if (!first_answer_) {
+    first_answer_ = {drive_mv, {}};
+    for (const Reading& reading : measured.rows) first_answer_->rows_g.push_back(reading.band_rms);
+  }
+  if (usual_mv_ == 0 || drive_mv < std::max(kNearUsual * usual_mv_, kLeastRise * first_answer_->drive_mv)) {
+    return std::nullopt;
+  }
+  return FindLooseSensor(setup_.rows, [&](std::size_t row) {
+    return measured.rows[row].band_rms < kLeastAnswerRise * first_answer_->rows_g[row];
   });
 }
 

@@ -359,6 +359,25 @@ TEST(RandomLaw, OneOfTwoSensorsThatComesOffInAPauseRaisesNoDrive) {
   EXPECT_LT(run.DriveRms(1), 1.1 * level_mv);
 }
 
+TEST(RandomLaw, ASensorThatComesOffInAPauseAndPicksUpHumOrNoiseGetsNoMoreDriveThanBefore) {
+  for (const QString& picked_up : {test::Sine(50, 0.05), test::Noise(0.1, 2)}) {
+    for (const bool is_smooth : {false, true}) {
+      SCOPED_TRACE(testing::Message() << picked_up.toStdString() << is_smooth);
+      test::RigModule module = Table({test::Resonance(500)}, 40);
+      TestRun run(FlatProfile({{3000, 100, is_smooth}}), module);
+      run.ReachLevel();
+      run.For(20);
+      run.law->TogglePause();
+      module.inputs = {picked_up};
+      run.stand.Rewire(module);
+      run.For(3);
+      run.law->TogglePause();
+      EXPECT_EQ(run.NextAlarm(60), "Проверьте крепление датчика Стол");
+      EXPECT_LT(run.DriveRms(1), 1.2 * 405 / 4);
+    }
+  }
+}
+
 TEST(RandomLaw, WhatASensorGivesAtRestBesideAWeakFirstStageIsNotExpectedToGrowWithTheDrive) {
   for (const auto& [at_rest, lines] : {std::pair(test::Sine(50, 0.05), 2048), {test::Noise(0.1, 2), 8192}}) {
     test::RigModule module = Table();
