@@ -60,6 +60,7 @@ Settings CWriterDlg::CollectSettings() const {
   settings.duration = duration_->Number();
   settings.preamble = preamble_->Number();
   settings.continuous = continuous_->isChecked();
+  if (!listed_.empty() && listed_.front().from_record) return settings;  // Its boxes last as long as the record.
   settings.ignored_channels.clear();
   const std::vector<Channel> chosen = ChosenChannels();
   for (const Channel& channel : listed_) {

@@ -12,7 +12,8 @@ std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
                           .ref = port.Ref(index).value_or(dataport::ChannelRef()),
                           .rate_hz = port.Frequency(index),
                           .name = port.Commentary(index),
-                          .from_program = port.Kind(index) == dataport::ChannelKind::kVirtual});
+                          .from_program = port.Kind(index) == dataport::ChannelKind::kVirtual,
+                          .from_record = port.IsFileGPS() != 0 && port.Kind(index) == dataport::ChannelKind::kAdc});
     }
     return channels;
   });

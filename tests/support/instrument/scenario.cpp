@@ -9,8 +9,10 @@
 
 #include "server/dataport/dataport.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/server_info.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/journal.h"
 #include "support/mutator/mutator.h"
@@ -61,6 +63,15 @@ class Stage {
 
   QString SettingsPath() const { return pathctl::ConfigPath(row_.settings_file); }
 
+  /// What the program has stored once it has been started and closed.
+  QByteArray SettingsAfterARun() {
+    Start();
+    EXPECT_EQ(Terminate(), 0);
+    return ReadFile(SettingsPath());
+  }
+
+  dataport::CDataportCtrl& client() { return client_; }
+
   static std::optional<std::int32_t> Int32At(const QByteArray& block, int offset) {
     if (block.size() < offset + 4) return std::nullopt;
     return qFromLittleEndian<std::int32_t>(block.constData() + offset);
@@ -101,6 +112,28 @@ void ExchangesSavesAndRestoresItsSettings(const InstrumentRow& row) {
   stage.Start();
   EXPECT_EQ(stage.Probe(), row.probe.value);
   EXPECT_EQ(stage.Terminate(), 0);
+}
+
+/// Each input has a twin, as of a channel that is fetched back from another computer.
+void IsOnItsChannelAfterARecord(const InstrumentRow& row) {
+  Stage stage(row);
+  dataport::CDataportCtrl& client = stage.client();
+  const QByteArray before = stage.SettingsAfterARun();
+  dataport::CDataportCtrl twins;
+  const int inputs = client.QuanChan();
+  ASSERT_EQ(twins.ConnectVrtCh(inputs), 0);
+  for (int input = 0; input < inputs; ++input) twins.SetID(input, client.ChannelId(input).value());
+
+  const LaggingRecord record(client);
+  ASSERT_TRUE(WaitFor([&] { return client.Commentary(0) == "Tone1"; }));
+  stage.SettingsAfterARun();
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitFor([&] { return client.IsFileGPS() == 0; }));
+  // What a chart keeps at the end goes with the signal.
+  constexpr qsizetype kChartSize = 54'032;
+  const QByteArray after = stage.SettingsAfterARun();
+  const auto length = before.size() > kChartSize ? before.size() - kChartSize : before.size();
+  EXPECT_EQ(after.first(length), before.first(length));
 }
 
 /// Most fields stay valid, so that the damaged ones meet a channel that is measured and a chart that takes its block.
@@ -221,6 +254,7 @@ bool JoinInstrumentScenario(const InstrumentRow& row) {
     add("ExchangesSavesAndRestoresItsSettings", ExchangesSavesAndRestoresItsSettings);
     add("TakesNoHarmFromBadBlocks", TakesNoHarmFromBadBlocks);
   }
+  if (row.uses_server && row.settings_file) add("IsOnItsChannelAfterARecord", IsOnItsChannelAfterARecord);
   if (row.uses_server) add("JournalsTheLossOfTheServerAndEnds", JournalsTheLossOfTheServerAndEnds);
   add("WritesNoFileWhenStartedByThePanelOrHosted", WritesNoFileWhenStartedByThePanelOrHosted);
   add("EndsWithinASecondOfSigterm", EndsWithinASecondOfSigterm);

@@ -12,6 +12,7 @@
 #include "recording/writer/main_dialog.h"
 #include "records.h"
 #include "support/client/client.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/journal.h"
 #include "support/rig.h"
@@ -280,6 +281,14 @@ TEST_F(Window, ANamesakeThatIsAwayForOneStartIsNotLeftOutAfterIt) {
   for (const QString& name : {cleared.name, QString("away")}) {
     EXPECT_FALSE(saved.Ignores({.ref = {.id = 12345}, .name = name})) << name.toStdString();
   }
+}
+
+TEST_F(Window, ClosedInARecordItStillKnowsWhichLiveChannelsAreCleared) {
+  const test::LaggingRecord record(client_);
+  ASSERT_TRUE(WaitFor([&] { return client_.Commentary(0) == "Tone1"; }));
+  Open("<IgnoredChannels><IgnoredChannel>live</IgnoredChannel></IgnoredChannels>");
+  dialog_.reset();
+  EXPECT_TRUE(LoadSettings(ConfigPath("writer.cfg")).Ignores({.ref = {}, .name = "live"}));
 }
 
 TEST_F(Window, ATwinThatComesBeforeItsChannelLeavesDoesNotGetItsTick) {
