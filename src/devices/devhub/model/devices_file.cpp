@@ -22,7 +22,7 @@ constexpr int kPreamplifiedInput = 1;
 void StoreSettings(const qxadc::DeviceInfoBlock& block, formats::DeviceConfig& device) {
   formats::DeviceSettings& settings = device.settings;
   settings.Channel = block.adc_channel_mask;
-  settings.HCPChannel = block.icp_mask;
+  const std::uint32_t supplies_before = std::exchange(settings.HCPChannel, block.icp_mask);
   settings.ModaADC = block.adc_mode;
   settings.Rate = block.adc_rate_code;
   settings.RateDAC = block.dac_rate_code;
@@ -37,6 +37,7 @@ void StoreSettings(const qxadc::DeviceInfoBlock& block, formats::DeviceConfig& d
   settings.MasterSync = block.master_sync;
   for (formats::ChannelConfig& channel : device.channels) {
     channel.enabled = converter::HasInput(block.adc_channel_mask, channel.id);
+    if (!converter::HasInput(supplies_before | block.icp_mask, channel.id)) continue;
     const std::int32_t before = channel.Preamplifier;
     if (converter::SupplyMode(block, channel.id) == 1) {
       channel.Preamplifier = kSuppliedInput;

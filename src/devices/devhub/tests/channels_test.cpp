@@ -769,6 +769,14 @@ TEST_F(SupplySwitch, KeepsItsModeWhileItsInputIsOff) {
   EXPECT_EQ(+BlockOf(15).icp_second_mode_mask, 0u);
 }
 
+TEST_F(SupplySwitch, LeavesTheModeOfAnotherThatIsOff) {
+  device_.channels[1].Preamplifier = 2;
+  Store(0);
+  hub_->Edit("X", "ok", [](QWidget& dialog) { Click(Control(dialog, "icp")); });
+  hub_->Give("save");
+  EXPECT_EQ(InDevicesFile("concat(//HCPChannel, ' ', //Channel[@id=1]/Preamplifier)"), "1 2");
+}
+
 TEST_F(SupplySwitch, IsUndoneByCancelWhileTheModuleIsAwayAndAGainStepIsNot) {
   AwaitLook([this] {
     Edit("cancel", {"icp", "gain up"}, [this] { Unplug(); });
