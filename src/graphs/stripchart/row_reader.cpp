@@ -1,6 +1,7 @@
 #include "graphs/stripchart/row_reader.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace qelora::stripchart {
@@ -98,7 +99,9 @@ void RowReader::FollowServerTime() {
     rescaled_s_ = 0;
     is_rescaled_ = false;
   }
-  if (recorder_ && is_for_record_ && server_time_s_ > before_s + kShortestLeapS) GoOnFrom(server_time_s_);
+  if (recorder_ && is_for_record_ && server_time_s_ > before_s + kShortestLeapS) {
+    GoOnFrom(std::floor(server_time_s_));  // Playback begins at whole seconds.
+  }
 }
 
 bool RowReader::AwaitsNewPlan() {
