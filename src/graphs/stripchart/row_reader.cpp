@@ -100,7 +100,7 @@ void RowReader::FollowServerTime() {
     is_rescaled_ = false;
   }
   if (recorder_ && is_for_record_ && server_time_s_ > before_s + kShortestLeapS) {
-    GoOnFrom(std::floor(server_time_s_));  // Playback begins at whole seconds.
+    GoOnFrom(std::floor(server_time_s_));  // The event will tell whole seconds too.
   }
 }
 
