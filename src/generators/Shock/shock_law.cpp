@@ -92,7 +92,8 @@ void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
   // The band that was measured takes height from a short pulse, and lets one with steps overshoot.
   const std::size_t bins = response.magnitude.size();
   shaker::InverseResponse band{std::vector<float>(bins), std::vector<float>(bins)};
-  std::fill_n(band.magnitude.begin(), std::lround(2 * profile_.HighestHz() / Rate() * static_cast<double>(bins)), 1.0f);
+  const double measured_share = std::min(2 * profile_.HighestHz() / Rate(), 1.0);
+  std::fill_n(band.magnitude.begin(), std::lround(measured_share * static_cast<double>(bins)), 1.0f);
   gain_ = most_gain_ = profile_.amplitude / shaker::PeakMagnitude(SynthesiseDrive(required_, band, longest_cycle));
   profile_.preliminary ? BeginPreliminaryStage(gain_) : BeginMainStage();
 }

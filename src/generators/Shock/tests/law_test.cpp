@@ -175,7 +175,7 @@ TEST(ShockLaw, ALongPulseIsPlayedWithinItsBandOnATableWhoseSuspensionShortensThe
 TEST(ShockLaw, WithoutPreliminaryShocksTheFirstOneHasItsLevelAtEveryRate) {
   SHOCKPROFILE profile = TenG();
   profile.preliminary = false;
-  for (const double rate_hz : {12'500.0, 100'000 / 3.0, 50'000.0}) {
+  for (const double rate_hz : {5'000.0, 12'500.0, 100'000 / 3.0, 50'000.0}) {
     test::RigModule module = test::StandardShaker();
     module.rate_hz = rate_hz;
     module.dac_rate_hz = 4 * rate_hz;
