@@ -746,6 +746,7 @@ TEST(ShockLaw, UnheardPulsesRaiseAnAlarmInEitherStageOrEndTheTestWithAWord) {
   ASSERT_TRUE(run.UntilEnd());
   EXPECT_EQ(run.results.table.size(), 8);
   EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 4);
+  EXPECT_EQ(run.stand.CountInJournal("при выключенном усилителе их не было"), 1);
 }
 
 TEST(ShockLaw, HumAsStrongAsThePreliminaryPulsesDoesNotMoveTheFirstMainOne) {

@@ -102,7 +102,10 @@ void SeriesLaw::OnEnd() {
   SilenceAndDropPulses();
   const int given = given_ + static_cast<int>(std::ranges::count(pulses_, Stage::kMain, &Pulse::kind));
   if (given > status_.shocks_done) {
-    Note({QString("Подано ударов: %1, из них не измерено: %2").arg(given).arg(given - status_.shocks_done)});
+    // A sensor that has come off and an amplifier that is off look the same.
+    Note({QString("Подано ударов: %1, из них не измерено: %2 (при выключенном усилителе их не было)")
+              .arg(given)
+              .arg(given - status_.shocks_done)});
   }
   Report({});
 }
