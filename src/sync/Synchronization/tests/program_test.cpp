@@ -170,7 +170,7 @@ TEST(Synchronization, TakesAReceiverAtASerialPort) {
   EXPECT_FALSE(window.IsGreen(1));
   EXPECT_NE(test::TextOf(window["time"]), "");
   sky = kDead;
-  EXPECT_TRUE(WaitForText(window["time"], ""));
+  EXPECT_TRUE(WaitForText(window["time"], "") && WaitForText(window["status"], ""));
   sky = kClear;
   EXPECT_TRUE(WaitFor([&] { return window.IsGreen(1); }));
   receiver.reset();
