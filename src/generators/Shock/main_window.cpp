@@ -48,8 +48,14 @@ CShockDlg::CShockDlg()
     if (const auto control = ControlChannel()) ShowUnit(control->unit);
   });
   AddWindows(
-      editor_, [this] { return CanRun(editor_->Profile(), InputRate()); }, kProfileClause,
+      editor_, [this] { return IsComplete(editor_->Profile()); }, kProfileClause,
       new CShockResponse(*this, series(), this), report_, ListStyle());
+}
+
+std::optional<shaker::JournalEntry> CShockDlg::CheckTest() const {
+  if (CanRun(editor_->Profile(), InputRate())) return ShockWindow::CheckTest();
+  return shaker::JournalEntry{"Длительность удара не подходит к частоте дискретизации!", shaker::kRefusalColor,
+                              kProfileClause};
 }
 
 std::optional<shaker::ProfileError> CShockDlg::LoadProfile(const QString& path) {

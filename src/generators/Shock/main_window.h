@@ -13,6 +13,7 @@ class CShockDlg : public shaker::ShockWindow {
  private:
   std::optional<shaker::ProfileError> LoadProfile(const QString& path) override;
   bool SaveProfile(const QString& path) const override;
+  std::optional<shaker::JournalEntry> CheckTest() const override;
   std::unique_ptr<shaker::ControlLaw> BeginTest(const shaker::LawContext& context) override;
   QStringList SetupLines() const override;
 

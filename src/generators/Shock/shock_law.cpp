@@ -75,10 +75,13 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
 
 }  // namespace
 
+bool IsComplete(const SHOCKPROFILE& profile) {
+  return profile.amplitude > 0 && profile.shocks_per_minute > 0 && profile.noise_mv > 0;
+}
+
 bool CanRun(const SHOCKPROFILE& profile, double rate_hz) {
   const bool fits_transform = rate_hz * profile.WindowSeconds() <= static_cast<double>(shaker::FftSizeFor(rate_hz));
-  return profile.amplitude > 0 && profile.shocks_per_minute > 0 && profile.noise_mv > 0 &&
-         PulseLength(profile, rate_hz) >= (profile.seismic ? 4 : 2) && fits_transform;
+  return IsComplete(profile) && PulseLength(profile, rate_hz) >= (profile.seismic ? 4 : 2) && fits_transform;
 }
 
 ShockLaw::ShockLaw(const shaker::LawContext& context, const shaker::SeriesSetup& setup, const SHOCKPROFILE& profile)

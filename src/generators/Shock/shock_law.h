@@ -6,6 +6,8 @@
 
 namespace qelora::shock {
 
+/// Whether the profile has all that a test takes.
+bool IsComplete(const SHOCKPROFILE& profile);
 /// Whether a test can be run by a profile that is within its ranges.
 bool CanRun(const SHOCKPROFILE& profile, double rate_hz);
 

@@ -84,6 +84,14 @@ TEST_F(ShockMainWindow, AnOldOrForeignFileChangesNothingAndARateOfZeroRefusesThe
   News();
   Press("start");
   EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Не задан профиль удара!"));
+
+  Press("profile");
+  Enter("rate", 60);
+  Enter("duration", 0.1);
+  for (const char* name : {"seismic", "apply_profile"}) Press(name);
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Длительность удара не подходит к частоте дискретизации!"));
 }
 
 TEST_F(ShockMainWindow, APulseWhoseMotionIsBeyondTheShakerRefusesTheStart) {
