@@ -142,10 +142,15 @@ bool Wishes::IsSwitchingOn() const {
   return outputs != entries_.end() && outputs->second.value != 0 && outputs->second.progress != Progress::kDone;
 }
 
+std::optional<float> Wishes::Owed(Setting setting) const {
+  const auto entry = entries_.find(setting);
+  if (entry == entries_.end() || entry->second.progress != Progress::kOwed) return std::nullopt;
+  return entry->second.value;
+}
+
 std::optional<bool> Wishes::OwedOutputs() const {
-  const auto outputs = entries_.find(Setting::kOutputs);
-  if (outputs == entries_.end() || outputs->second.progress != Progress::kOwed) return std::nullopt;
-  return outputs->second.value != 0;
+  const std::optional<float> value = Owed(Setting::kOutputs);
+  return value ? std::optional(*value != 0) : std::nullopt;
 }
 
 void Wishes::Lapse() {

@@ -56,6 +56,8 @@ class Wishes {
   Values Limits() const;
   /// From when "on" is wanted until a poll tells what has become of that.
   bool IsSwitchingOn() const;
+  /// What is wanted there and has yet to be acknowledged.
+  std::optional<float> Owed(Setting setting) const;
   /// Whether the outputs are to be on; empty when nothing is owed there.
   std::optional<bool> OwedOutputs() const;
 

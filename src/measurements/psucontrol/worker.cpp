@@ -41,6 +41,13 @@ std::optional<PsuState> Worker::Finish() {
 
   if (!was_restored) return std::nullopt;
   known_.state.outputs = were_on;
+  // A slow supply may not have come to these yet.
+  const auto keep_owed = [this]<typename Field>(Setting setting, Field& field) {
+    if (const std::optional<float> owed = wishes_.Owed(setting)) field = Field{static_cast<std::int32_t>(*owed)};
+  };
+  keep_owed(Setting::kTracking, known_.state.tracking);
+  keep_owed(Setting::kDigitalSupply, known_.state.digital_supply);
+  keep_owed(Setting::kBeep, known_.state.beep);
   return known_.state;
 }
 

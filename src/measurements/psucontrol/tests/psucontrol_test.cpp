@@ -107,10 +107,15 @@ TEST(Psucontrol, LeavesTheStateFileAloneUnlessTheSupplyTookIt) {
   ExpectNoSupply();
   EXPECT_EQ(supply.Changes(), QStringList());
 
+  PsuState stored = kStored;
+  stored.tracking = 2;
+  stored.digital_supply = DigitalSupply::k5V;
+  stored.beep = 1;
+  WriteFile(StateFilePath(), frame::ToBytes(stored));
   supply.BehaveAgain();
-  supply.Answer("VSET2", "ERROR\r\n");
+  for (const char* command : {"TRACK", "VDD", "BEEP", "VSET2"}) supply.Answer(command, "ERROR\r\n");
   EXPECT_TRUE(WaitForText(RunningDialog<MainDialog>(), kTitle));
-  EXPECT_EQ(ReadFile(StateFilePath()), frame::ToBytes(kStored));
+  EXPECT_EQ(ReadFile(StateFilePath()), frame::ToBytes(stored));
 }
 
 TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
