@@ -54,7 +54,7 @@ class MainDialog : public frame::Instrument<Settings> {
   activex::CNumviewCtrl* measured_;
   activex::CNumviewCtrl* unit_;
   QPushButton* regulate_;
-  measurements::SwitchClicks regulate_clicks_;
+  measurements::SwitchClicks regulate_clicks_{*regulate_};
   QLabel* lamp_;
   QLineEdit* set_value_;
   QLabel* set_unit_;

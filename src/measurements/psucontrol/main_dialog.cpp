@@ -84,7 +84,7 @@ QLayout* MainDialog::NewIndicators() {
 }
 
 QLayout* MainDialog::NewButtons() {
-  outputs_ = frame::Named(new QPushButton, "outputs", "Включение/отключение выходов");
+  frame::Named(outputs_, "outputs", "Включение/отключение выходов");
   beep_ = frame::Named(new QPushButton, "beep", "Включение/отключение звука");
   limits_ = frame::Named(new QPushButton, "limits", "Режим установки максимальных значений");
   auto* column = new QVBoxLayout;

@@ -49,8 +49,8 @@ class MainDialog : public frame::Instrument<Settings> {
   std::array<activex::CNumviewCtrl*, 2> regulation_{};
   QButtonGroup tracking_;
   QButtonGroup digital_supply_;
-  QPushButton* outputs_ = nullptr;
-  measurements::SwitchClicks outputs_clicks_;
+  QPushButton* outputs_ = new QPushButton;
+  measurements::SwitchClicks outputs_clicks_{*outputs_};
   QPushButton* beep_ = nullptr;
   QPushButton* limits_ = nullptr;
 

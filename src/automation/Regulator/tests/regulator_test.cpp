@@ -519,7 +519,6 @@ TEST(Regulator, TakesAnotherDacOutputWhenItsOwnIsBusyAndDrivesNothingWhenAllAre)
   EXPECT_EQ(second->settings().output_channel, 0);
 
   generator.DisconnectDac(0);
-  RunEventsFor(std::chrono::milliseconds(QApplication::doubleClickInterval()));
   Click(button);
   EXPECT_EQ(TextOf(button), "Выключить");
 }
@@ -604,6 +603,7 @@ TEST_F(Parameters, ADoubleClickSwitchesRegulationOffAndNotOnAgain) {
   auto& button = Control(window_, "regulate");
   Click(button);
   ASSERT_EQ(TextOf(button), "Выключить");
+  QApplication::setDoubleClickInterval(10'000);
   for (int click = 0; click < 4; ++click) Click(button);
   EXPECT_EQ(TextOf(button), "Включить");
 }
