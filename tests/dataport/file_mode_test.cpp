@@ -68,5 +68,24 @@ TEST(FileMode, AReaderIsBackOnItsChannelAfterARecordThatWasAskedForAsItLooked) {
   EXPECT_EQ(reader.index(), 1);
 }
 
+TEST(FileMode, AnOutputThatIsAskedForInARecordIsThereAfterwardsAndHoldsNobodyUpMeanwhile) {
+  const test::Rig rig({.inputs = {test::Dc(0)}, .dac_outputs = 1});
+  test::Client client;
+  test::WriteFile(test::ScratchPath("sig0001.anp"), "played\nFRQ 500\n");
+  test::WriteFile(test::ScratchPath("sig0001.ana"), QByteArray(4000, 0));
+  server::ServerInfoS& info = client.PointAllInfo();
+  ASSERT_TRUE(platform::WritePathField(info.ReaderFolder, test::ScratchPath("")));
+  info.ReaderMode = server::PlaybackMode::kEnter;
+  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 2; }));
+
+  const auto asked_at = std::chrono::steady_clock::now();
+  client.SetChanDac(0);
+  client.RemChanDac(0);
+  client.SetChanDac(0);
+  EXPECT_LT(std::chrono::steady_clock::now() - asked_at, std::chrono::seconds(3));
+  info.ReaderMode = server::PlaybackMode::kLeave;
+  EXPECT_TRUE(test::WaitFor([&] { return client.Kind(client.IdChanDac(0)) == ChannelKind::kDac; }));
+}
+
 }  // namespace
 }  // namespace qelora::dataport

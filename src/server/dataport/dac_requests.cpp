@@ -49,6 +49,12 @@ bool ChangeHolding(const Connection& connection, int dac_channel, int change) {
   return true;
 }
 
+/// False at once while a record plays: the outputs stand still, and the server sees to them when it has ended.
+bool AwaitOutputs(const Connection& connection, std::chrono::milliseconds timeout) {
+  const server::ServerInfoS& info = connection.info();
+  return !server::InFileMode(info) && connection.AwaitServer(info.dac_requests_changed, timeout);
+}
+
 }  // namespace
 
 int CheckDacIndex(const server::ServerInfoS& info, int dac_channel) {
@@ -69,14 +75,11 @@ std::optional<DacOutput> PeekDacOutput(const Connection& connection, int dac_cha
 }
 
 bool TakeDacChannel(const Connection& connection, int dac_channel, std::chrono::milliseconds timeout) {
-  return ChangeHolding(connection, dac_channel, +1) &&
-         connection.AwaitServer(connection.info().dac_requests_changed, timeout);
+  return ChangeHolding(connection, dac_channel, +1) && AwaitOutputs(connection, timeout);
 }
 
 void GiveBackDacChannel(const Connection& connection, int dac_channel, std::chrono::milliseconds timeout) {
-  if (ChangeHolding(connection, dac_channel, -1)) {
-    connection.AwaitServer(connection.info().dac_requests_changed, timeout);
-  }
+  if (ChangeHolding(connection, dac_channel, -1)) AwaitOutputs(connection, timeout);
 }
 
 }  // namespace qelora::dataport
