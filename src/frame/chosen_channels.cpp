@@ -32,7 +32,9 @@ ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields) {
 
 std::vector<StoredChannel> ChosenChannels::Stored(const ChannelList& present) const {
   std::vector<StoredChannel> stored;
-  for (const Choice& choice : choices_) stored.push_back({IndexIn(choice, present), choice.meant.id});
+  for (const Choice& choice : choices_) {
+    stored.push_back({choice.is_in_place ? IndexIn(choice, present) : choice.place, choice.meant.id});
+  }
   return stored;
 }
 
@@ -51,7 +53,8 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.written_id;
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
     const bool is_known = id == choice.written_id || id == choice.meant.id;
-    if (is_edit && is_known && (!has_index || index == IndexIn(choice, shown))) continue;
+    const bool is_as_named = source == SettingsSource::kPanel && !choice.is_in_place && index == choice.place;
+    if (is_edit && is_known && (!has_index || is_as_named || index == IndexIn(choice, shown))) continue;
     // The present view is that of a channel that has not been seen yet.
     if (source == SettingsSource::kProgram && !choice.scale) choice.scale.emplace();
     // Files of earlier versions may hold 0, which is also a record's first channel.
@@ -132,9 +135,8 @@ bool ChosenChannels::HasNewScale(int place, const ChannelList& present) {
 }
 
 void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {
-  if (AreBesideBlock()) return;
   for (const Choice& choice : choices_) {
-    Write(settings, choice.id_offset, choice.meant.id);
+    if (!AreBesideBlock()) Write(settings, choice.id_offset, choice.meant.id);
     const bool has_index = choice.index_offset != ChannelFields::kNotInBlock;
     if (has_index && !choice.is_in_place) Write(settings, choice.index_offset, choice.place);
   }

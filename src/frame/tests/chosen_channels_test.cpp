@@ -252,11 +252,15 @@ TEST(ChosenChannels, OfAStoredBlockAreFoundByIndexIfThatBearsTheIdentityElseByIt
 TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
   constexpr ChannelFields kIndexOnly[] = {{offsetof(ChoiceBlock, index)}};
   const ChannelList before({kA, kB, kC}), after({kC, kA, kB});
-  const auto start_with = [&](ChoiceBlock block, const std::vector<StoredChannel>& stored) {
+  const auto start_in = [&](const ChannelList& list, ChoiceBlock& block, const std::vector<StoredChannel>& stored) {
     ChosenChannels choice(kIndexOnly);
     choice.Restore(stored);
-    choice.Take(block, after, SettingsSource::kFile);
-    choice.Place(block, after);
+    choice.Take(block, list, SettingsSource::kFile);
+    choice.Place(block, list);
+    return choice;
+  };
+  const auto start_with = [&](ChoiceBlock block, const std::vector<StoredChannel>& stored) {
+    start_in(after, block, stored);
     return after[block.index].name;
   };
   ChosenChannels choice(kIndexOnly);
@@ -270,6 +274,13 @@ TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
   choice.Take(block, after, SettingsSource::kPanel);
   choice.Place(block, before);
   EXPECT_EQ(before[block.index].name, "b") << "back from the panel as it was";
+
+  const ChannelInfo twin = ResultOf("twin", kB.id, kTwin.number);
+  const ChannelList live({kA, kB, twin}), record({PlayedFile("first", 0), PlayedFile("second", 1), twin});
+  ChosenChannels in_record = start_in(record, block, choice.Stored(before));
+  in_record.NameMeant(block);
+  start_in(live, block, in_record.Stored(record));
+  EXPECT_EQ(live[block.index].name, "b") << "started and closed in a record";
 }
 
 TEST(ChosenChannels, NoPublisherTakesAnothersResultUnasked) {
