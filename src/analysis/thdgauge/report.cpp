@@ -25,7 +25,7 @@ QString ValuesOf(const TableRow& row) {
 }  // namespace
 
 double ShownLevel(double ratio, bool decibels) {
-  if (!decibels) return 100 * ratio;
+  if (!decibels || std::isnan(ratio)) return 100 * ratio;
   return ratio > 0 ? 20 * std::log10(ratio) : 0;
 }
 

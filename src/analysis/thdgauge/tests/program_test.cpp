@@ -64,7 +64,10 @@ TEST(Thdgauge, AnotherChannelGetsNoneOfTheOldOnesResultsWhileStopped) {
   auto& table = Control<HarmonicsTable>(dialog, "table");
   ASSERT_TRUE(WaitFor([&] { return table.Text(9, 1) == "1000.02"; }));
   Click(Control(dialog, "stop"));
-  dialog.Edit([](Settings& settings) { settings.channel = 1; });
+  dialog.Edit([](Settings& settings) {
+    settings.channel = 1;
+    settings.decibels = true;
+  });
   EXPECT_EQ(table.Text(9, 2), " ");
 
   Client client;
@@ -75,7 +78,7 @@ TEST(Thdgauge, AnotherChannelGetsNoneOfTheOldOnesResultsWhileStopped) {
   EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
                             [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
   Click(Control(dialog, "start"));
-  EXPECT_TRUE(client.WaitForLevel(name, 25'000, 10, 0.1));
+  EXPECT_TRUE(client.WaitForLevel(name, 25'000, -20, 0.1));
 }
 
 TEST(Thdgauge, ItsGraphsFitTheFirstSignalOfEachUnit) {
