@@ -84,6 +84,14 @@ std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const fl
   return trigger + (capture_length_ + 1) / 2;
 }
 
+void ShockDetector::TakeCapture(const Pair<std::span<const float>>& capture, std::int64_t end) {
+  for (const Side side : kSides) {
+    const std::int64_t first = end - std::ssize(capture[side]);
+    if (Trigger(side) >= first && Trigger(side) < end) continue;
+    if (const std::optional<std::size_t> index = FindCrossing(side, capture[side], 0)) triggers_[side] = first + *index;
+  }
+}
+
 void ShockDetector::Restart() {
   state_ = DetectState::kLearning;
   triggers_ = {};

@@ -37,6 +37,9 @@ class ShockDetector {
   /// Takes the blocks that end before sample `end`. Returns the end of the capture, which has the earlier trigger in
   /// its middle, once that lies in the past.
   std::optional<std::int64_t> Process(const Pair<std::span<const float>>& blocks, std::int64_t end);
+  /// The capture tells when a shock struck that had reached one channel before the noise was learnt: that one has
+  /// triggered on the next.
+  void TakeCapture(const Pair<std::span<const float>>& capture, std::int64_t end);
   /// Learns the noise anew, and drops the shock that it is following, if any.
   void Restart();
 

@@ -40,7 +40,10 @@ std::optional<Snapshot> Worker::Process(const std::vector<std::vector<float>>& s
     Restart();
     return std::nullopt;
   }
-  if (std::exchange(wanted_capture_, std::nullopt)) return Measure(samples);
+  if (std::exchange(wanted_capture_, std::nullopt)) {
+    detector_.TakeCapture({samples[kReference], samples[kMeasured]}, end);
+    return Measure(samples);
+  }
 
   wanted_capture_ = detector_.Process({samples[kReference], samples[kMeasured]}, end);
   return Snapshot{wanted_capture_ ? DetectState::kTriggered : detector_.state(), SignalsOf(samples)};

@@ -86,13 +86,14 @@ TEST(Pulse, ATriangleOnAnOffsetGivesItsGeometry) {
 }
 
 /// Plays the reader: blocks of 1000 samples every 100, and the captures that the worker asks for.
-std::optional<Snapshot> FirstCapture(Detection detection, const Pair<std::vector<float>>& both) {
+std::optional<Snapshot> FirstCapture(Detection detection, const Pair<std::vector<float>>& both,
+                                     std::int64_t first_end = 1000) {
   detection.sizes = {1000, 1000, 1000};
   Worker worker(detection);
   const auto process = [&](std::int64_t end) {
     return worker.Process({{&both[0][end - 1000], &both[0][end]}, {&both[1][end - 1000], &both[1][end]}}, end);
   };
-  for (std::int64_t end = 1000; end < std::ssize(both[0]); end += 100) {
+  for (std::int64_t end = first_end; end < std::ssize(both[0]); end += 100) {
     process(end);
     if (const auto capture_end = worker.WantedCapture()) {
       if (std::optional<Snapshot> capture = process(*capture_end)) return capture;
@@ -189,6 +190,20 @@ TEST(Detection, TheDelayOfEqualPulsesIsThatOfTheirCrossingsWhereverABlockEnds) {
     ASSERT_TRUE(capture && capture->shock);
     const Pair<double>& trigger_s = capture->shock->trigger_s;
     EXPECT_NEAR(trigger_s[kMeasured] - trigger_s[kReference], 0.02, 0.0011) << start;
+  }
+}
+
+TEST(Detection, TheDelayIsThatOfOneShockAlsoWhenItHadReachedAChannelBeforeTheNoiseWasLearnt) {
+  Pair<std::vector<float>> both{NoiseOf(4000, 0.01, 1), NoiseOf(4000, 0.01, 2)};
+  for (const int start : {1090, 1890}) {
+    both[kReference] = WithHalfSine(both[kReference], start, 5, 10);
+    both[kMeasured] = WithHalfSine(both[kMeasured], start + 20, 5, 10);
+  }
+  for (const int first_end : {2000, 2095}) {  // The first pulse lies in a part that is left out, and before the block.
+    const std::optional<Snapshot> capture = FirstCapture({}, both, first_end);
+    ASSERT_TRUE(capture && capture->shock);
+    const Pair<double>& trigger_s = capture->shock->trigger_s;
+    EXPECT_NEAR(trigger_s[kMeasured] - trigger_s[kReference], 0.02, 0.0011) << first_end;
   }
 }
 
