@@ -56,6 +56,7 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
 void RowReader::ForgetIntervals() {
   const Hold hold(*this);
   recorder_.reset();
+  awaits_playback_ = true;
 }
 
 void RowReader::SetTime(double time_s) {
@@ -79,7 +80,10 @@ RowReader::Next RowReader::RunPass() {
   const bool is_behind = recorder_->Advance();
   while (std::optional<IntervalPoints> points = recorder_->TakePoints()) {
     NoteRecorded(recorder_->RecordedTime());
-    handler_(std::move(*points));
+    // The rows count from a whole second, and playback may begin within it.
+    awaits_playback_ = awaits_playback_ && is_for_record_ &&
+                       std::ranges::all_of(points->values, [](float value) { return std::isnan(value); });
+    if (!awaits_playback_) handler_(std::move(*points));
   }
   if (is_behind) return Next::kAtOnce;
   Clock::time_point earliest = Clock::time_point::max();

@@ -50,6 +50,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   RecordingPlan plan_;
   double time_zero_s_ = 0;
   bool is_for_record_ = false;        ///< Whether a record played at the last `Start`.
+  bool awaits_playback_ = false;      ///< Of a record that has begun anew there are no points yet.
   double server_time_s_ = 0;          ///< At the last look.
   std::optional<double> recorded_s_;  ///< Up to where there are points since the server's time last went back.
   double rescaled_s_ = 0;     ///< Where a row's channel got another scale. What is older is not as `plan_` says.

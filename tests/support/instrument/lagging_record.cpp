@@ -24,8 +24,8 @@ for number, head, lag in (1, sys.argv[2], 0), (2, 'Tone2', np.radians(np.where(t
   server.ReaderMode = server::PlaybackMode::kEnter;
 }
 
-bool LaggingRecord::PlayToEnd() {
-  port_.PointAllInfo().ReaderPosition = 0;
+bool LaggingRecord::PlayToEnd(double start_s) {
+  port_.PointAllInfo().ReaderPosition = start_s;
   port_.PointAllInfo().ReaderCommand = server::PlaybackCommand::kStart;
   return WaitFor([this] { return port_.CurrentTime(0) >= 4; });
 }

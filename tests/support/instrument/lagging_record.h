@@ -13,8 +13,8 @@ class LaggingRecord {
   /// Asks the server to enter playback; wait for the channels. The first one's header begins with its name.
   explicit LaggingRecord(dataport::CDataportCtrl& port, const QString& first_header = "Tone1");
 
-  /// Plays it from its start, as fast as the clients read. False when it never ends.
-  [[nodiscard]] bool PlayToEnd();
+  /// As fast as the clients read. False when it never ends.
+  [[nodiscard]] bool PlayToEnd(double start_s = 0);
   void Seek(double position_s);
 
  private:

@@ -398,8 +398,9 @@ TEST(Stripchart, APlayedRecordStaysOutOfTheLogOfTheLiveChannelWithItsName) {
 
   test::LaggingRecord record(program.port(), program.channels()[0].name + "\nCONVERT mV");
   ASSERT_TRUE(WaitFor([&] { return program.channels().IsRecord(); }));
-  ASSERT_TRUE(record.PlayToEnd());
+  ASSERT_TRUE(record.PlayToEnd(0.3));
   EXPECT_TRUE(WaitForLines(30, LogPath("plot1.dtu")));
+  EXPECT_TRUE(DataLines(LogPath("plot1.dtu")).filter("nan").isEmpty()) << "There is no line from before the start.";
   const auto leave = [&] {
     program.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
     return WaitFor([&] { return !program.channels().IsRecord(); }) &&
