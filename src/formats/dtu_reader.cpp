@@ -42,6 +42,8 @@ std::string_view TakeCellWord(std::string_view& text) {
   return {begin, end};
 }
 
+}  // namespace
+
 /// The lines of a table, in an encoding in which digits, tabs and line ends are single bytes. Only a piece of the file
 /// is in memory.
 class TableLines {
@@ -122,6 +124,8 @@ class TableLines {
   bool is_utf8_ = false;
   bool commas_are_points_ = false;
 };
+
+namespace {
 
 enum class TableLine { kText, kKeys, kNumbers, kDates };
 
@@ -328,6 +332,20 @@ CellDate ReadCellDate(std::string_view cell) {
   return {platform::ToOleDate({date.value_or(QDate(1899, 12, 30)), time.value_or(QTime(0, 0)), Qt::UTC}), true};
 }
 
+bool HasNumber(std::string_view line) {
+  if (IsDecimalDigit(line.front())) return true;
+  while (!line.empty()) {
+    const std::string_view word = TakeCellWord(line);
+    if (ReadCellValue(word)) return true;
+    if (line.starts_with('\t')) line.remove_prefix(1);
+  }
+  return false;
+}
+
+bool IsBlank(std::string_view text) {
+  return text.find_first_not_of(" \t\r") == std::string_view::npos;
+}
+
 class TableRowReader {
  public:
   /// Empty cells above a value take memory, which `file_size` limits.
@@ -338,7 +356,7 @@ class TableRowReader {
         blanks_left_(kBlanksPerByte * file_size) {}
 
   void Read(std::string_view line) {
-    if (line.find_first_not_of(" \t\r") == std::string_view::npos) return;
+    if (IsBlank(line)) return;
     if (!with_dates_ && !HasNumber(line)) {  // A rule or the captions between two lists.
       table_.is_whole = false;
       return;
@@ -371,16 +389,6 @@ class TableRowReader {
  private:
   static constexpr double kMillisecondInDays = 1.157e-8;
   static constexpr std::size_t kBlanksPerByte = 16;
-
-  static bool HasNumber(std::string_view line) {
-    if (IsDecimalDigit(line.front())) return true;
-    while (!line.empty()) {
-      const std::string_view word = TakeCellWord(line);
-      if (ReadCellValue(word)) return true;
-      if (line.starts_with('\t')) line.remove_prefix(1);
-    }
-    return false;
-  }
 
   void ReadDate(std::string_view cell) {
     if (cell.find_first_not_of(kCellBlanks) == std::string_view::npos) return;
@@ -426,31 +434,39 @@ class TableRowReader {
   std::size_t blanks_left_;
 };
 
-}  // namespace
-
-DtuTable ReadTable(QIODevice& file, TableVariant variant, const std::function<void(int)>& progress) {
-  TableLines lines(file, variant, progress);
-  DtuTable table;
+/// Goes on to the first row, and returns of what kind it is. `take` is given each line before it.
+TableLine PassHeader(TableLines& lines, const std::function<void(std::string_view, TableLine)>& take) {
   const std::size_t rows_after = PlaceOfTableDate(lines.Ahead());
   TableLine kind = TableLine::kText;
-  std::size_t place = 0;
-  for (int curve = 0; !lines.AtEnd(); lines.Next()) {
+  for (std::size_t place = 0; !lines.AtEnd(); lines.Next()) {
     const std::string_view line = lines.Line();
     kind = ClassifyLine(line);
     const bool is_row = kind == TableLine::kNumbers || kind == TableLine::kDates;
     if (is_row && place >= rows_after) break;
     place += line.size() + 1;
+    take(line, kind);
+  }
+  return kind;
+}
+
+}  // namespace
+
+DtuTable ReadTable(QIODevice& file, TableVariant variant, const std::function<void(int)>& progress) {
+  TableLines lines(file, variant, progress);
+  DtuTable table;
+  int curve = 0;
+  const TableLine kind = PassHeader(lines, [&](std::string_view line, TableLine line_kind) {
     // The octave analyser's child windows write unmarked .dtu files in windows-1251.
     const QByteArrayView raw(line.data(), std::ssize(line));
     const bool as_utf8 = lines.IsUtf8() || (variant == TableVariant::kDtu && raw.isValidUtf8());
     const QString text = (as_utf8 ? QString::fromUtf8(raw) : platform::FromAnsi(raw)).remove('\r');
-    if (kind == TableLine::kKeys) {
+    if (line_kind == TableLine::kKeys) {
       if (table.graph.common_keys.isEmpty()) table.graph.lines_above_keys = table.info_lines.size();
       ParseGraphSettings(text, table.graph, curve);
     } else {
       table.info_lines << text;
     }
-  }
+  });
 
   lines.ReadCommasAsPoints();
   TableRowReader rows(table, kind == TableLine::kDates, variant, file.size());
@@ -465,6 +481,39 @@ DtuTable ParseTable(QByteArray bytes, TableVariant variant) {
   QBuffer file(&bytes);
   file.open(QIODevice::ReadOnly);
   return ReadTable(file, variant);
+}
+
+TableRowTexts::TableRowTexts(QIODevice& file, TableVariant variant)
+    : lines_(std::make_unique<TableLines>(file, variant, no_progress_)),
+      with_dates_(PassHeader(*lines_, [](std::string_view, TableLine) {}) == TableLine::kDates) {}
+
+TableRowTexts::~TableRowTexts() = default;
+
+std::span<const std::string_view> TableRowTexts::Next() {
+  const auto is_row = [this](std::string_view line) { return !IsBlank(line) && (with_dates_ || HasNumber(line)); };
+  if (!std::exchange(is_first_, false)) lines_->Next();
+  while (!lines_->AtEnd() && !is_row(lines_->Line())) lines_->Next();
+  cells_.clear();
+  std::string_view line = lines_->Line();
+  line = line.substr(0, line.find_last_not_of('\r') + 1);
+  if (!with_dates_ && line.find('\t') == std::string_view::npos) {
+    for (std::string_view word; !(word = TakeCellWord(line)).empty();) cells_.push_back(word);
+    return cells_;
+  }
+  std::size_t tab = line.find('\t');
+  for (; tab != std::string_view::npos; tab = line.find('\t')) cells_.push_back(TakeUntil(line, '\t'));
+  cells_.push_back(line);
+  return cells_;
+}
+
+std::optional<double> ParseWholeCell(std::string_view cell) {
+  const std::string_view word = TakeCellWord(cell);
+  if (!TakeCellWord(cell).empty()) return std::nullopt;
+  std::string with_point;
+  const bool has_comma = word.find(',') != std::string_view::npos;
+  if (has_comma) std::ranges::replace(with_point = word, ',', '.');
+  const std::optional<CellValue> found = ReadCellValue(has_comma ? with_point : word);
+  return found && found->is_whole ? std::optional(found->value) : std::nullopt;
 }
 
 std::size_t PlaceOfTableDate(std::string_view file) {

@@ -8,7 +8,9 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -67,6 +69,28 @@ enum class TableVariant { kDtu, kDtn };
 /// Whether the file could be read to its end is for the caller to ask.
 DtuTable ReadTable(QIODevice& file, TableVariant variant, const std::function<void(int)>& progress = {});
 DtuTable ParseTable(QByteArray bytes, TableVariant variant);
+
+class TableLines;
+
+/// The rows of a table as they stand in its file, one after the other, for a program that writes them again.
+class TableRowTexts {
+ public:
+  TableRowTexts(QIODevice& file, TableVariant variant);
+  ~TableRowTexts();
+
+  /// The cells of the next row with the blanks around them, which are valid until the one after. None after the last.
+  std::span<const std::string_view> Next();
+
+ private:
+  const std::function<void(int)> no_progress_;
+  std::unique_ptr<TableLines> lines_;
+  bool with_dates_ = false;
+  bool is_first_ = true;
+  std::vector<std::string_view> cells_;
+};
+
+/// The number in a cell that holds nothing else, with a decimal point or comma.
+std::optional<double> ParseWholeCell(std::string_view cell);
 
 /// The place of the measurement's date, which follows the user's own texts: before it a channel "12" is no row. 0 when
 /// there is none, or only after rows of several cells.

@@ -71,21 +71,8 @@ class SavedFiles : public Viewer {
     ExpectOnlyTheEditedRowChanges(path);
   }
 
-  /// Numbers may be written in another way.
   void ExpectOnlyTheEditedRowChanges(const QString& path) {
-    const auto lines = [&] {
-      QStringList lines = platform::ReadTextLines(path).value().replaceInStrings("\r", "");
-      for (QString& line : std::span(lines).last(Data().LongestColumn())) {
-        QStringList cells = line.trimmed().replace(',', '.').split('\t');
-        for (QString& cell : cells) {
-          bool is_number = false;
-          const float value = cell.toFloat(&is_number);
-          if (is_number) cell = QString::number(value, 'g', 9);
-        }
-        line = cells.join('\t');
-      }
-      return lines;
-    };
+    const auto lines = [&] { return platform::ReadTextLines(path).value().replaceInStrings("\r", ""); };
     QStringList expected = lines();
     View().Document()->EditValues([&](ResultData& data) {
       data.ObtainColumn(1).values.Set(0, 77);

@@ -61,6 +61,7 @@ void CRecbrowseDoc::SetSaved(const QString& path) {
   title_ = QFileInfo(path).fileName();
   modified_ = false;
   contents_.table.is_whole = true;
+  contents_.table.NoteFileCells();
   contents_.file_stamp = FileStamp(path);
   emit TitleChanged();
 }

@@ -23,6 +23,11 @@ bool ResultData::RemoveColumn(int number) {
   return std::erase_if(columns, [number](const Column& column) { return column.number == number; }) > 0;
 }
 
+void ResultData::NoteFileCells() {
+  int cell = HasDates() ? 1 : 0;
+  for (Column& column : columns) column.file_cell = cell++;
+}
+
 int ResultData::ColumnLimit() const {
   return columns.empty() ? 0 : columns.back().number + 1;
 }

@@ -21,6 +21,7 @@ struct Column {
   QString formula = {};
   Series<float> values = {};
   std::optional<formats::DtuCurve> look = {};  ///< Empty for the chart's own colours.
+  int file_cell = -1;                          ///< Its place in the file's rows; -1 when it is new.
 };
 
 struct AppliedFormula {
@@ -46,6 +47,8 @@ struct ResultData {
   Column& ObtainColumn(int number);
   /// False when there is none.
   bool RemoveColumn(int number);
+  /// Once the table is as its file has it.
+  void NoteFileCells();
   /// One more than the highest number in use.
   int ColumnLimit() const;
 

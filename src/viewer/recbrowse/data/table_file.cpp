@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
+#include <span>
+#include <string_view>
 
 #include "platform/files.h"
 #include "platform/ole_date.h"
@@ -162,15 +164,37 @@ void AppendCell(std::string& text, const Series<float>& values, int row, bool mi
   }
 }
 
-void AppendTableRow(std::string& text, const ResultData& data, DateStyle dates, int row) {
+/// Whether the text is read as the value that the row has.
+bool IsTextOf(std::string_view cell, const Series<float>& values, int row) {
+  const std::optional<double> number = formats::ParseWholeCell(cell);
+  if (!number || values.AsRamp()) return false;
+  const double read = values.IsExact(row) ? *number : static_cast<float>(*number);
+  return read == values[row] || (std::isnan(read) && std::isnan(values[row]));
+}
+
+/// `written` are the cells that the row had in the file.
+void AppendTableRow(std::string& text, const ResultData& data, DateStyle dates, int row,
+                    std::span<const std::string_view> written) {
   if (data.HasDates()) {
     if (data.x_dates.Has(row)) AppendFileDate(text, data.Moment(row), dates);
     text += '\t';
   }
   for (const Column& column : data.columns) {
-    if (column.values.Has(row)) AppendCell(text, column.values, row, data.has_nan_texts);
+    const bool was_written = column.file_cell >= 0 && column.file_cell < std::ssize(written);
+    const std::string_view old = was_written ? written[column.file_cell] : std::string_view();
+    if (column.values.Has(row) && IsTextOf(old, column.values, row)) {
+      text += old;
+    } else if (column.values.Has(row)) {
+      const auto begin = std::ssize(text);
+      AppendCell(text, column.values, row, data.has_nan_texts);
+      if (old.find(',') != old.npos) std::replace(text.begin() + begin, text.end(), '.', ',');
+    }
     text += '\t';
   }
+  // Some programs end each row with a tab.
+  const auto is_blank = [](std::string_view cell) { return cell.find_first_not_of(' ') == cell.npos; };
+  const std::size_t cells = data.columns.size() + (data.HasDates() ? 1 : 0);
+  for (std::size_t more = written.size(); more > cells && is_blank(written[more - 1]); --more) text += '\t';
   text.back() = '\r';
   text += '\n';
 }
@@ -214,20 +238,31 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   data.has_nan_texts = table.has_nan_texts;
   data.name_cells = std::move(table.name_cells);
   data.unit_cells = std::move(table.unit_cells);
+  data.NoteFileCells();
   return data;
 }
 
-std::optional<WriteError> WriteResultTable(const QString& path, const ResultData& data, const Progress& progress) {
+std::optional<WriteError> WriteResultTable(const QString& path, const ResultData& data, const QString& source,
+                                           const Progress& progress) {
   constexpr std::size_t kBytesPerWrite = 1 << 20;  // An hour of a signal makes gigabytes of text.
   if (const QFileInfo target(path); target.exists() && !target.isFile()) return WriteError{};
   QSaveFile file(path);
   if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) return WriteError{file.errorString()};
   const int rows = data.LongestColumn();
   const DateStyle dates = StyleOfDates(data, KindOfTable(path) == formats::TableVariant::kDtu);
+  QFile old(source);
+  std::optional<formats::TableRowTexts> old_rows;
+  if (KindOf(source) == FileKind::kTable && QFileInfo(source).isFile() &&
+      old.open(QIODevice::ReadOnly | QIODevice::Unbuffered)) {
+    old_rows.emplace(old, KindOfTable(source));
+  }
   std::string text = TableHeader(data);
   int row = 0;
   do {
-    while (row < rows && text.size() < kBytesPerWrite) AppendTableRow(text, data, dates, row++);
+    while (row < rows && text.size() < kBytesPerWrite) {
+      const auto written = old_rows ? old_rows->Next() : std::span<const std::string_view>();
+      AppendTableRow(text, data, dates, row++, written);
+    }
     if (!platform::WriteAll(file, text)) return WriteError{file.errorString()};
     text.clear();
     progress(static_cast<int>(100.0 * row / std::max(rows, 1)));

@@ -17,9 +17,10 @@ struct WriteError {
   QString reason;
 };
 
-/// Creates or replaces the file. After an error an earlier file is untouched.
+/// Creates or replaces the file. After an error an earlier file is untouched. A number that still is what the table
+/// `source`, from which the data came, has in its place is written as it stands there, with all its digits.
 [[nodiscard]] std::optional<WriteError> WriteResultTable(const QString& path, const ResultData& data,
-                                                         const Progress& progress);
+                                                         const QString& source, const Progress& progress);
 
 /// What the user is told of it.
 QString WriteErrorText(const QString& path, const WriteError& error);

@@ -104,8 +104,9 @@ bool SaveDocumentFile(CRecbrowseView& view, SaveName name) {
   if (!path) return false;
   std::optional<WriteError> error;
   if (!view.Spectrogram()) {
-    RunWithProgress(window,
-                    [&](const Progress& progress) { error = WriteResultTable(*path, document->Data(), progress); });
+    RunWithProgress(window, [&](const Progress& progress) {
+      error = WriteResultTable(*path, document->Data(), document->Path(), progress);
+    });
   } else if (!view.Spectrogram()->Save(*path)) {
     error = WriteError{};
   }

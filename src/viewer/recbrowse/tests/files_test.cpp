@@ -95,10 +95,10 @@ TEST_F(Files, ASavedTableKeepsSmallValuesGapsAndLongerColumns) {
   Command("save").trigger();
   EXPECT_EQ(ReadFile(path),
             "\xEF\xBB\xBF\xC2\xA0"
-            "12:30\r\nT\tA\tB\r\n\tВ\t\r\n2011/03/05  14:07:09#750\t0.0000001\t-3.40282e+038\r\n\t\t2.500000\r\n");
+            "12:30\r\nT\tA\tB\r\n\tВ\t\r\n2011/03/05  14:07:09#750\t1e-7\t-3.40282e+038\r\n\t\t2,5\r\n");
 }
 
-/// Files as the programs write them, with numbers in the viewer's own notation.
+/// Files as the programs write them.
 constexpr std::pair<const char*, const char*> kTables[] = {
     {"spectrum",
      "Узкополосный спектр\nSig 1\n\nЧастотный диапазон - от 1Гц\nДата:   28-12-2026\nВремя:   9:05:00\n"
@@ -126,6 +126,10 @@ constexpr std::pair<const char*, const char*> kTables[] = {
     {"list",
      "Журнал\n\tFmin = 10 Гц\nВремя:   "
      "9:05:00\n№\tF*S1\t\n1.000000\t2.000000\n2.000000\t4.000000\n3.000000\t1.000000\n"},
+    {"digits",
+     "Журнал\n\nF\tA\t\nГц\tмВ\t\n1.049841e-005\t1414.213562\t\n5.000000e+001\t8.589973e+009\t\n"
+     "1.049841e+002\t1.049841e-005\t\n"},
+    {"commas", "a\n\nF\tA\nГц\tмВ\n0\t0,5\n1,5\t123456,789\n3\t-3,40282e+038\n"},
     {"orbit", "\n\n\n\n\n\n\n\n-0.001000\t1.000000\t2.000000\t3.000000\n0.000000\t4.000000\t5.000000\tnan\n"}};
 
 TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
@@ -141,7 +145,7 @@ TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
     QByteArrayList expected = QByteArray(text).split('\n');
     QByteArray& edited = expected[expected.size() - 1 - Data().LongestColumn() + kEditedRow];
     QByteArrayList cells = edited.split('\t');
-    cells[column] = "77.000000";
+    cells[column] = cells[column].contains(',') ? "77,000000" : "77.000000";
     edited = cells.join('\t');
     Command("save").trigger();
     EXPECT_EQ(ReadFile(path).mid(3).replace("\r\n", "\n"), expected.join('\n')) << name;
@@ -285,7 +289,7 @@ TEST_F(Files, ClosingTheLastWindowOfAnEditedDocumentOffersToSave) {
     ASSERT_TRUE(test::InModalDialog([&] { EXPECT_EQ(View().parentWidget()->close(), answer == QMessageBox::Save); },
                                     [&](QWidget& box) { dynamic_cast<QMessageBox&>(box).button(answer)->click(); }));
   }
-  EXPECT_TRUE(ReadFile(path).endsWith("1.000000\t7.000000\r\n"));
+  EXPECT_TRUE(ReadFile(path).endsWith("1\t7.000000\r\n"));
 }
 
 TEST_F(Files, AReportIsPreviewedAndPrintedFromTheCommandLine) {
