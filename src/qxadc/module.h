@@ -78,6 +78,10 @@ class Module {
   virtual Status ReadPtp(PtpSettings& /*settings*/) { return kNotSupported; }
   virtual Status SavePtp(const PtpSettings& /*settings*/) { return kNotSupported; }
 
+  /// Ends the wait for an answer that a sound device would have given by now, as if its time had run out. Any thread
+  /// may call.
+  virtual void GiveUpAnswer() {}
+
   /// Tells that a process has taken exclusive access, or that none has it any more.
   virtual void SetExclusive(bool /*on*/) {}
 

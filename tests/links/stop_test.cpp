@@ -167,6 +167,27 @@ TEST(Outputs, StopAndTheirLinesGoOffThoughTheModuleStillOwesAnAnswer) {
   }
 }
 
+TEST(Outputs, StopWithTheirUserThoughItStillAwaitsTheModulesAnswer) {
+  const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1"), CommandTrace("2")};
+  const auto modules = [&](const QString& fault) {
+    return std::vector{
+        OnEthernet(Loudspeaker(19), OwnAddress(), traces[0].Key() + fault),
+        OnBluetooth({.type = 10, .rate_hz = 5'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
+                    traces[1].Key() + fault),
+        OnUsb(Loudspeaker(14), traces[2].Key() + fault)};
+  };
+  const Rig rig(modules(""));
+  OtherUser users[]{{19, 67}, {10, 0}, {14, 0}};
+  for (OtherUser& user : users) ASSERT_EQ(user.Ask("play"), kOk);
+  rig.Rewrite(modules(R"(, "silent": true)"));
+  RunEventsFor(1s);
+  for (OtherUser& user : users) user.WriteLine("lines 7");
+  RunEventsFor(300ms);
+  ExpectStop(traces, [&] {
+    for (OtherUser& user : users) user.Kill();
+  });
+}
+
 TEST(Outputs, StopWithTheirUserThoughItWaitsForAnotherModule) {
   const CommandTrace trace;
   const auto modules = [&](const QString& fault) {

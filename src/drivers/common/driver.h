@@ -8,6 +8,9 @@
 
 namespace qelora::drivers {
 
+/// After this a silent device's answer may be given up.
+inline constexpr std::chrono::milliseconds kUsualAnswerTime{100};
+
 /// The outcome of a driver's operation: 0, or a code of its bus.
 using StatusWord = std::uint32_t;
 
@@ -63,6 +66,8 @@ class Driver {
   /// False while `PutInfo` would keep the settings to itself.
   virtual bool SendsSettings() const { return true; }
 
+  /// See `qxadc::Module::GiveUpAnswer`.
+  virtual void GiveUpAnswer() {}
   /// See `qxadc::Module::SetExclusive`.
   virtual void SetExclusive(bool /*on*/) {}
 

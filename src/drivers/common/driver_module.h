@@ -36,6 +36,7 @@ class DriverModule : public qxadc::Module {
   qxadc::Status ConfigureUart(const qxadc::UartConfig& config) override;
   qxadc::Status BufferUart(bool on) override;
   qxadc::Status ReadUart(std::span<std::uint8_t> bytes, int& count) override;
+  void GiveUpAnswer() override { driver_->GiveUpAnswer(); }
   void SetExclusive(bool on) override;
   qxadc::LinkState Link() override { return driver_->Link(); }
   std::uint64_t LostBlocks() override { return driver_->LostBlocks(); }

@@ -71,6 +71,8 @@ class Slot {
   qxadc::LinkState GetReady() const;
   /// While a process has exclusive access, the watchdog keeps quiet.
   void SetExclusive(bool on);
+  /// See `qxadc::Module::GiveUpAnswer`. The whole operation fails.
+  void GiveUpAnswer();
 
   // --- These never wait for the module, and also serve after the close
 
@@ -153,10 +155,12 @@ class Slot {
     ParameterBlock reply{};       ///< The last that was taken into the block.
 
     bool turn_is_taken = false;
+    bool is_given_up = false;           ///< What that operation waits for.
     int answers_due = 0;                ///< Also after the caller has given up: the answer belongs to nobody else.
     bool settings_have_failed = false;  ///< For want of the answer that is still due.
     std::optional<qxadc::CardCommand> answer;
     qxadc::CommandCode awaited_code{};          ///< Of the last request.
+    platform::Clock::SteadyTime asked_at{};     ///< The same.
     std::deque<qxadc::CardCommand> raw_frames;  ///< That came unasked, for `ReceiveCommand`.
     platform::Clock::SteadyTime last_answer{};
 

@@ -37,11 +37,12 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
   bool is_up = false;
   bool is_behind_others = false;
   const auto take_channel = [&](State& state) {
-    is_up = state.command_link_up;
+    is_up = state.command_link_up && !state.is_given_up;
     is_behind_others = state.answers_due > 0;
     if (!is_up || (is_behind_others && !CannotWait(frame))) return !is_up;
     state.answer.reset();
     state.awaited_code = frame.code;
+    state.asked_at = context_.clock.Now();
     ++state.answers_due;
     return true;
   };
@@ -53,7 +54,7 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
   std::optional<CardCommand> answer;
   const auto is_over = [&](const State& state) {
     if (state.answers_due == 0) answer = state.answer;
-    return state.answers_due == 0 || state.phase == Phase::kClosed;
+    return state.answers_due == 0 || state.is_given_up || state.phase == Phase::kClosed;
   };
   const Timeout patience = is_behind_others ? std::min(t, kPatienceForLateAnswer) : answer_time.value_or(t);
   AwaitAnswer(frame, is_over, context_.clock.Now() + patience);

@@ -20,6 +20,7 @@ class SlotDriver : public Driver {
   StatusWord GetInfo(Slot::Info& caller) override { return slot_->GetInfo({}, caller); }
   StatusWord PutInfo(Slot::Info& caller, Put put) override { return slot_->PutInfo({}, caller, put); }
   bool SendsSettings() const override { return slot_->SendsSettings(); }
+  void GiveUpAnswer() override { slot_->GiveUpAnswer(); }
   void SetExclusive(bool on) override { slot_->SetExclusive(on); }
 
   StatusWord Start(qxadc::Side side) override;

@@ -107,6 +107,13 @@ qxadc::LinkState Slot::GetReady() const {
   });
 }
 
+void Slot::GiveUpAnswer() {
+  const platform::Clock::SteadyTime latest = context_.clock.Now() - kUsualAnswerTime;
+  state_.Change([=](State& state) {
+    state.is_given_up = state.turn_is_taken && state.answers_due > 0 && state.asked_at <= latest;
+  });
+}
+
 void Slot::SetExclusive(bool on) {
   state_.With([&](State& state) { state.is_exclusive = on; });
 }
@@ -125,7 +132,7 @@ StatusWord Slot::InTurn(Timeout t, Info& caller, const std::function<StatusWord(
     return caller.status = result::kNoTurn;
   }
   const StatusWord code = work(Resolve(t));
-  state_.Change([](State& state) { state.turn_is_taken = false; });
+  state_.Change([](State& state) { state.turn_is_taken = state.is_given_up = false; });
   return caller.status = code;
 }
 

@@ -77,9 +77,24 @@ StatusWord CommandChannel::Use(StatusWord late, Work work) {
   while (!lock.try_lock_for(kLookForTurn)) {
     if (clock_.Now() >= deadline) return late;
   }
+  std::unique_lock waits_lock(waits_mutex_);
+  if (!is_closed_) waits_ = std::stop_source();
+  began_at_ = clock_.Now();
+  waits_lock.unlock();
   const StatusWord code = work();
   last_use_ = clock_.Now();
   return code;
+}
+
+void CommandChannel::Close() {
+  const std::scoped_lock lock(waits_mutex_);
+  is_closed_ = true;
+  waits_.request_stop();
+}
+
+void CommandChannel::GiveUpAnswer() {
+  const std::scoped_lock lock(waits_mutex_);
+  if (clock_.Now() >= began_at_ + kUsualAnswerTime) waits_.request_stop();
 }
 
 StatusWord CommandChannel::Exchange(CardCommand& command) {
@@ -269,7 +284,7 @@ void CommandChannel::ReadAhead() {
   };
   const Clock& clock = platform::SystemClock();
   const auto [outcome, moved] =
-      TransferAndWait(device_, Pipe::kCommandIn, block, clock.Now() + kReadAheadTime, clock, closed_.get_token(), keep);
+      TransferAndWait(device_, Pipe::kCommandIn, block, clock.Now() + kReadAheadTime, clock, waits_.get_token(), keep);
   // A block that has not begun is left to the next read. One that is spoilt must not be passed over.
   if (outcome != Outcome::kCancelled || moved > 0)
     kept_fault_ = ResultOf(Pipe::kCommandIn, outcome, moved == block.size());
@@ -277,7 +292,7 @@ void CommandChannel::ReadAhead() {
 
 CommandChannel::Result CommandChannel::Move(Pipe pipe, std::span<std::uint8_t> bytes, Clock::SteadyTime deadline,
                                             const Clock& clock) {
-  const auto [outcome, moved] = TransferAndWait(device_, pipe, bytes, deadline, clock, closed_.get_token());
+  const auto [outcome, moved] = TransferAndWait(device_, pipe, bytes, deadline, clock, waits_.get_token());
   return ResultOf(pipe, outcome, moved == bytes.size());
 }
 

@@ -42,7 +42,9 @@ class CommandChannel {
   platform::Clock::SteadyTime LastUse() const { return last_use_; }
   platform::Clock::SteadyTime AdcToldAt() const { return adc_told_at_; }
   /// Ends the waits, those to come too.
-  void Close() { closed_.request_stop(); }
+  void Close();
+  /// Ends those of an exchange that takes unusually long.
+  void GiveUpAnswer();
 
  private:
   /// In the order of their status words. Behind a `kSpoilt` one, which counts as failed, a sound reply may follow.
@@ -83,7 +85,10 @@ class CommandChannel {
   Device& device_;
   const platform::Clock& clock_;
   const bool framed_;
-  std::stop_source closed_;
+  std::mutex waits_mutex_;
+  std::stop_source waits_;  ///< Of the exchange under way.
+  platform::Clock::SteadyTime began_at_;
+  bool is_closed_ = false;
   std::atomic<platform::Clock::SteadyTime> last_use_;
   std::atomic<platform::Clock::SteadyTime> adc_told_at_;
   std::atomic<bool> is_silent_ = false;

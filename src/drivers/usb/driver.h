@@ -35,6 +35,7 @@ class Driver : public drivers::Driver {
   Traits GetTraits() const override;
   Info GetData() const override;
   qxadc::LinkState Link() const override;
+  void GiveUpAnswer() override { channel_.GiveUpAnswer(); }
   void SetExclusive(bool on) override;
   /// Forgets the device text, the start time and that the streams run. Nothing is sent.
   virtual StatusWord Clear();

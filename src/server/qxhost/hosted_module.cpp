@@ -20,6 +20,8 @@ using qxadc::Status;
 /// The module's mutex is not fair: who waits for it gets it only while nobody asks.
 constexpr std::chrono::milliseconds kPauseBetweenTurns{1};
 
+constexpr std::chrono::milliseconds kLookForLastAnswer{50};
+
 /// A number that neither this host nor an earlier one has given out.
 std::uint64_t NewNumber() {
   static std::atomic<std::uint64_t> last = std::chrono::steady_clock::now().time_since_epoch().count();
@@ -85,6 +87,7 @@ qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId use
   const std::scoped_lock lock(request_mutex_);
   if (request.revision != 0 && request.revision != revision_) return {.stale = 1};
   qxadc::Reply reply;
+  served_user_ = user;
   if (WritesBlock(request.operation)) {
     const SwitchedOn before = ReadSwitchedOn();
     reply.status = Perform(request, user, reply);
@@ -93,6 +96,7 @@ qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId use
   } else {
     reply.status = Perform(request, user, reply);
   }
+  served_user_ = kNobody;
   Publish();
   return reply;
 }
@@ -100,7 +104,12 @@ qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId use
 void HostedModule::Forget(UserId user) {
   // Silence needs no word with the device, for which the stop may have to wait.
   if (Starter(Side::kDac) == user) SilenceDacRing(address_.type, module_->GetData(), module_->Buffer(Side::kDac));
-  std::unique_lock lock(request_mutex_);
+  std::unique_lock lock(request_mutex_, std::defer_lock);
+  // Its own last request may wait for seconds for a silent module, which could take the stop.
+  while (!lock.try_lock_for(kLookForLastAnswer)) {
+    // What the host itself repeats to the module is nobody's, and can be repeated again.
+    if (const UserId served = served_user_; served == user || served == kNobody) module_->GiveUpAnswer();
+  }
   if (exclusive_user_ == user) SetExclusiveUser(kNobody);
   const SwitchedOn left_on = Held([=](UserId switcher) { return switcher == user; });
   if (const std::uint32_t lines = LinesOf(left_on)) module_->ClearLinesWithNextCommand(lines);

@@ -83,7 +83,8 @@ class HostedModule {
   const std::uint64_t instance_;
 
   std::mutex raw_mutex_;  ///< Locked first, by a raw command and for the whole wait for a reply.
-  std::mutex request_mutex_;
+  std::timed_mutex request_mutex_;
+  std::atomic<UserId> served_user_ = kNobody;  ///< Whose request is under way.
   std::array<std::atomic<UserId>, 2> starters_{};
   std::array<UserId, SwitchedOn().size()> switchers_{};  ///< By whom each output has been switched on.
   std::atomic<std::uint32_t> held_lines_ = 0;
