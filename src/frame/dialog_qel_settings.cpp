@@ -30,8 +30,9 @@ void CDialog_QEL::Apply(const QByteArray& block, SettingsSource source) {
 
 void CDialog_QEL::RunApply(QByteArray block, SettingsSource source) {
   const QScopedValueRollback applying(applying_, true);
-  const ReaderSet::Hold hold = HoldReaders();
+  // Before the readers come to a stop, as the list in which the block's indexes count may shift meanwhile.
   RefreshChannels();
+  const ReaderSet::Hold hold = HoldReaders();
   block_rules_.WriteIdentity(block);
   ApplyBlock(block, source);
   QTimer::singleShot(0, this, &CDialog_QEL::ServeWaiting);

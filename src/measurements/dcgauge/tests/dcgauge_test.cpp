@@ -167,6 +167,43 @@ class HeldUpDialog : public MainDialog {
   }
 };
 
+/// Once it is asked to, its reader is busy with a block until it may go on, and then until `meanwhile` has ended.
+class BusyDialog : public MainDialog {
+ public:
+  explicit BusyDialog(std::function<void()> meanwhile) : meanwhile_(std::move(meanwhile)) {}
+
+  std::atomic<bool> is_asked = false, is_busy = false, may_go_on = false;
+
+ private:
+  std::optional<Reading> Measure(Averager&, frame::ChannelRecord&) override {
+    if (is_asked.exchange(false)) {
+      is_busy = true;
+      platform::PollUntil([this] { return may_go_on.load(); }, kPatience);
+      meanwhile_();
+    }
+    return std::nullopt;
+  }
+
+  std::function<void()> meanwhile_;
+};
+
+TEST_F(Dcgauge, IsOnThePickedChannelThoughTheListShiftsWhileItsReaderComesToAStop) {
+  Publisher first("First", 10);
+  const Publisher second("Second", 10), third("Third", 10);
+  RunningDialog<BusyDialog> meter([&] { first.DeleteVirtualChannel(0, 1); });
+  const int picked = client_->WaitForChannel("Second");
+  meter.is_asked = true;
+  ASSERT_TRUE(WaitFor([&] { return meter.is_busy.load(); }));
+  meter.Edit([&](Settings& s) {
+    s.channel = picked;
+    s.channel_id = frame::kUnknownChannelId;
+    meter.may_go_on = true;
+  });
+  EXPECT_TRUE(meter.windowTitle().endsWith("Second")) << meter.windowTitle().toStdString();
+  EXPECT_TRUE(WaitFor([&] { return meter.settings().channel == picked - 1; }));
+  EXPECT_TRUE(meter.windowTitle().endsWith("Second")) << meter.windowTitle().toStdString();
+}
+
 TEST_F(Dcgauge, GoesOnWithAPublisherThatIsStartedAgainAndNotWithItsTwin) {
   constexpr int kId = 77;
   LivePublisher twin("Twin", 1000, [](std::int64_t) { return 3.0f; });
