@@ -103,11 +103,7 @@ device::Lines device::ReadLines(int (Control::*getter)(int)) const {
   return word >= 0 ? Lines(word) : std::nullopt;
 }
 
-void device::WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask,
-                        LineEdits PortEdits::*word) {
-  const std::optional<int> module = place();
-  if (!present || !module) return;
-  (control_->*setter)(*module, static_cast<int>((*present & ~mask) | (flags & mask)));
+void device::NoteLines(LineEdits PortEdits::*word, std::uint32_t flags, std::uint32_t mask) {
   if (!unsaved_) return;
   PortEdits port = port_edits();
   LineEdits& edits = port.*word;
@@ -116,11 +112,23 @@ void device::WriteLines(int (Control::*setter)(int, int), Lines present, std::ui
 }
 
 void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
-  WriteLines(&Control::SetDigOutput, digital_outputs(), flags, mask, &PortEdits::outputs);
+  const std::optional<int> module = place();
+  if (!module || !digital_outputs()) return;
+  // One by one, as a program may be switching another one, such as a heater's, at this moment.
+  int code = dataport::Code::kOk;
+  for (int line = 0, lines = digital_lines(); line < lines && code == dataport::Code::kOk; ++line) {
+    if ((mask >> line & 1) == 0) continue;
+    code = flags >> line & 1 ? control_->SetBitDigOutput(*module, line) : control_->ClrBitDigOutput(*module, line);
+  }
+  NoteLines(&PortEdits::outputs, flags, mask);
 }
 
 void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask) {
-  WriteLines(&Control::SetDigOutEnable, digital_output_enables(), flags, mask, &PortEdits::enables);
+  const std::optional<int> module = place();
+  const Lines present = digital_output_enables();
+  if (!module || !present) return;
+  control_->SetDigOutEnable(*module, static_cast<int>((*present & ~mask) | (flags & mask)));
+  NoteLines(&PortEdits::enables, flags, mask);
 }
 
 int device::connection_kind() const {

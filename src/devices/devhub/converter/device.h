@@ -122,8 +122,7 @@ class device {
   float Frequency(Side side) const;
   std::vector<float> Frequencies(Side side) const;
   Lines ReadLines(int (Control::*getter)(int)) const;
-  void WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask,
-                  LineEdits PortEdits::*word);
+  void NoteLines(LineEdits PortEdits::*word, std::uint32_t flags, std::uint32_t mask);
 
   static inline bool blinking_ = false;
 

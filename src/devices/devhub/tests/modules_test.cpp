@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QDateTime>
 #include <csignal>
+#include <thread>
 
 #include "devices/devhub/model/devices_file.h"
 #include "devices/devhub/pages/settings_dialog.h"
@@ -378,6 +379,22 @@ TEST(DigitalPort, OnlyTheLinesThatWereSetHereAreSaved) {
   }
   expect_saved_line_3();
   EXPECT_EQ(client.GetDigOutput(0), 0);
+}
+
+TEST(DigitalPort, SettingALineLeavesAloneWhatAProgramSwitchesAtThatMoment) {
+  constexpr int kRounds = 1000;
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::Client client, program;
+  converter::device module;
+  module.Attach(&client, {.module = 0, .type = 15, .dsp = 0, .serial = 4242});
+  for (int round = 1; round <= kRounds; ++round) {
+    const bool on = round % 2 != 0;
+    {
+      const std::jthread at_once([&] { on ? program.SetBitDigOutput(0, 0) : program.ClrBitDigOutput(0, 0); });
+      module.set_digital_outputs(on ? 0b100 : 0, 0b100);
+    }
+    ASSERT_EQ(client.GetDigOutput(0), on ? 0b101 : 0) << round;
+  }
 }
 
 TEST(DigitalPort, ALineThatWasSetIsSavedOnceAlsoWhenItsModuleHasBeenAway) {
