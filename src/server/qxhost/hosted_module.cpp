@@ -39,6 +39,13 @@ bool PassesExclusiveAccess(Operation operation) {
          operation == Operation::kDescribeSensor;
 }
 
+/// A heater must not stay on for as long as another program has exclusive access.
+bool OnlySwitchesLinesOff(const qxadc::Request& request, const qxadc::DeviceInfoBlock& current) {
+  return request.operation == Operation::kWriteDigitalPort &&
+         (request.block.digital_output & ~current.digital_output) == 0 &&
+         request.block.digital_output_enable == current.digital_output_enable;
+}
+
 }  // namespace
 
 HostedModule::HostedModule(qxadc::Address address, int serial, std::shared_ptr<qxadc::Module> module,
@@ -182,7 +189,9 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
   const bool needs_link = request.operation != Operation::kReleaseExclusive;
   if (needs_link && module_->Link() != qxadc::kLinkReady) return qxadc::kNotReady;
   const bool excluded = Excludes(user);
-  if (excluded && !PassesExclusiveAccess(request.operation)) return qxadc::kBusy;
+  if (excluded && !PassesExclusiveAccess(request.operation) && !OnlySwitchesLinesOff(request, module_->GetData())) {
+    return qxadc::kBusy;
+  }
 
   switch (request.operation) {
     case Operation::kGetInfo:
@@ -298,7 +307,8 @@ Status HostedModule::Stop(Side side) {
 
 void HostedModule::RepeatCommands() {
   constexpr std::chrono::seconds kPause{1};
-  const bool is_due = module_->IsInDoubt() || stops_due_[0] || stops_due_[1];
+  if (module_->Link() != qxadc::kLinkReady && held_lines_ != 0) lines_outlast_link_ = true;
+  const bool is_due = module_->IsInDoubt() || stops_due_[0] || stops_due_[1] || lines_outlast_link_;
   const auto now = std::chrono::steady_clock::now();
   if (!is_due || is_repeating_ || now < next_repetition_ || module_->Link() != qxadc::kLinkReady) return;
   next_repetition_ = now + kPause;
@@ -310,6 +320,8 @@ void HostedModule::RepeatCommands() {
     for (const Side side : {Side::kDac, Side::kAdc}) {
       if (status == qxadc::kOk && stops_due_[static_cast<int>(side)]) status = Stop(side);
     }
+    // Whoever holds them could not switch them off meanwhile, and may have turned to another output.
+    if (status == qxadc::kOk && lines_outlast_link_) lines_outlast_link_ = SwitchOff(Held()) != qxadc::kOk;
     if (status == qxadc::kOk && module_->IsInDoubt()) module_->EndDoubt();
     revision_ = NewNumber();
     is_repeating_ = false;

@@ -101,6 +101,7 @@ class HostedModule {
   DacWatchdog watchdog_;
   std::atomic<std::uint64_t> dac_starts_ = 0;
   std::array<std::atomic<bool>, 2> stops_due_{};  ///< By `Side`.
+  std::atomic<bool> lines_outlast_link_ = false;  ///< They go off when it is back.
   std::atomic<bool> is_repeating_ = false;
   std::optional<platform::JobThread> errands_;  ///< What publishing must not wait for.
 };

@@ -74,6 +74,26 @@ TEST(Rack, WhatADeadUserHasSwitchedOnGoesOffAndNothingElse) {
   EXPECT_EQ(std::to_array(left.pwm.running), (std::array{0, 1, 0}));
 }
 
+TEST(Rack, ALineGoesOffThoughAnotherUserHasExclusiveAccess) {
+  using qxadc::Operation;
+  constexpr qxadc::Address kAddress{6, 0};
+  const auto module =
+      std::make_shared<simulator::SimulatedModule>(simulator::ParseRig(test::RigText({{.type = kAddress.type}}))[0]);
+  Rack rack;
+  ASSERT_TRUE(rack.Plug(kAddress, 1, module));
+  const auto hosted = rack.Find(kAddress);
+  const auto write = [&](std::uint32_t lines) {
+    qxadc::DeviceInfoBlock block = module->GetData();
+    block.digital_output = lines;
+    return hosted->Serve({.operation = Operation::kWriteDigitalPort, .block = block}, 1).status;
+  };
+  ASSERT_EQ(write(0b11), qxadc::kOk);
+  hosted->Serve({.operation = Operation::kTakeExclusive}, 2);
+  EXPECT_EQ(write(0b10), qxadc::kOk);
+  EXPECT_EQ(write(0b11), qxadc::kBusy);
+  EXPECT_EQ(module->GetData().digital_output, 0b10u);
+}
+
 TEST(DacWatchdog, IsArmedByTheFirstSignAndTripsOnceAfterTwoSecondsOrHalfALap) {
   using namespace std::chrono_literals;
   const auto start = std::chrono::steady_clock::now();
