@@ -46,6 +46,8 @@ class Switch {
     const std::optional<Order> order = Replace(std::nullopt);
     if (!order) return;
     if (order->adoption != adoption_) {
+      // What another program has left on would stay on when this one is killed: it has not switched that on.
+      if (adoption_ == 0) SwitchOff();
       if (!IsStillFirst() || !SetUp(order->settings)) return void(SwitchOff());
       adoption_ = order->adoption;
     }

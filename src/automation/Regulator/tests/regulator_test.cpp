@@ -12,6 +12,7 @@
 #include "server/pathctl/suite_files.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
@@ -313,22 +314,49 @@ TEST(Regulator, SwitchesItsLineOffAgainWhenAnotherProgramBringsItBack) {
   EXPECT_EQ(other.GetDigOutput(0), 0b100);
 }
 
-TEST(Regulator, LeavesNoLineOnInAModuleWhoseLinkIsDownAsItEnds) {
+TEST(Regulator, ALineThatItHasFoundOnGoesOffWhenItIsKilled) {
+  Bench bench;
+  Client other;
+  const LivePublisher sensor("Sensor", 100, [](std::int64_t) { return 0.f; });
+  bench.SetInput(other.ChannelId(other.WaitForChannel("Sensor")).value());
+  bench.Send({{kDigital, 1}, {kOutput, 5}, {kSetValue, 1000}, {kOn, 0}});
+  ASSERT_TRUE(bench.WaitForPort(0b10'0000));
+  ASSERT_EQ(other.SetDigOutEnable(0, 0b10'0010), 0);
+  ASSERT_EQ(other.SetBitDigOutput(0, 1), 0);
+  // So that the line is to be on by the time the host hears of it.
+  const qint64 host = ProcessesInHome("qxhost").value(0);
+  const QScopeGuard go_on([=] { kill(host, SIGCONT); });
+  ASSERT_TRUE(Suspend(host));
+  bench.Send({{kOutput, 1}, {kOn, 0}});
+  RunEventsFor(std::chrono::seconds(1));
+  kill(host, SIGCONT);
+  ASSERT_TRUE(bench.WaitForPort(0b10));
+  RunEventsFor(std::chrono::seconds(1));
+  kill(bench.program.ProcessId(), SIGKILL);
+  EXPECT_TRUE(bench.WaitForPort(0));
+}
+
+TEST(Regulator, LeavesNoLineOnInAModuleWhoseLinkWasDownAsItWasToGoOff) {
   const auto module = [](const QString& link = {}) {
     return OnEthernet({.type = 14, .inputs = {Dc(0)}, .trace = ScratchPath("trace")}, OwnAddress(), link);
   };
   const Rig rig(module());
   Client client;
   HostedProgram program("Regulator");
-  for (const auto& [code, value] : Commands{{kDigital, 1}, {kOutput, 1}, {kSetValue, 1000}, {kOn, 0}}) {
-    program.SetParam(code, value);
-  }
-  ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0b10; }));
-  rig.Rewrite(module(R"("down": true)"));
-  ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) < 0; }));
-  program.Stop();
-  rig.Rewrite(module());
-  EXPECT_TRUE(WaitFor([&] { return Trace(module()).PortChanges().back().lines == 0; }));
+  const auto expect_off_after = [&](const std::function<void()>& event) {
+    for (const auto& [code, value] : Commands{{kDigital, 1}, {kOutput, 1}, {kSetValue, 1000}, {kOn, 0}}) {
+      program.SetParam(code, value);
+    }
+    ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0b10; }));
+    rig.Rewrite(module(R"("down": true)"));
+    ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) < 0; }));
+    event();
+    rig.Rewrite(module());
+    EXPECT_TRUE(WaitFor([&] { return Trace(module()).PortChanges().back().lines == 0; }));
+  };
+  expect_off_after([&] { program.SetParam(kOutput, 2); });
+  ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0; }));
+  expect_off_after([&] { program.Stop(); });
 }
 
 TEST(Regulator, TheLineIsLowWhileItsAdcInputIsSwitchedOff) {
