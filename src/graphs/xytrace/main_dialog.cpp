@@ -116,7 +116,7 @@ void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
   const bool has_same_channels = std::ranges::all_of(
       kAxes, [&](Axis axis) { return std::ranges::equal(Measured(chosen_, axis), Measured(chosen_before, axis)); });
   // A curve cannot hold points of two speeds or channels, and the stored view needs the limits that go with it.
-  if (!IsInitialised() || settings_.speed != speed_before || !has_same_channels) plot_->PrepareRun(settings_);
+  if (!IsInitialised() || settings_.speed != speed_before || !has_same_channels) ClearCurve();
   plot_->ShowRanges(settings_);
 }
 
@@ -168,7 +168,7 @@ void MainDialog::ChooseAwaited() {
       awaited_[axis][place].clear();
       if (!is_measured) continue;
       pairing_.Restart();
-      if (plot_->CurNumPoints() > 0) plot_->PrepareRun(settings_);  // That was the stand-in's curve.
+      if (plot_->CurNumPoints() > 0) ClearCurve();  // That was the stand-in's curve.
     }
   }
 }
@@ -184,7 +184,7 @@ void MainDialog::FollowChannels() {
       channel.is_listed = !channels()[channel.index].has_left;
     }
     if (meters_[axis].running() == &source.Instrument()) meters_[axis].Tell(chosen_[axis], settings_.speed);
-    plot_->SetSource(axis, source.Instrument(), channels()[chosen_[axis][0].index]);
+    DescribeSource(axis);
     if (HasSignal(axis)) continue;
     controls_->ClearReading(axis);
     pairing_.Restart();  // The other meter reads on.
@@ -198,7 +198,9 @@ std::span<const ChosenChannel> MainDialog::Measured(const Choices& chosen, Axis 
 }
 
 bool MainDialog::HasSignal(Axis axis) const {
-  return std::ranges::all_of(Measured(chosen_, axis),
+  const frame::ChannelInfo& first = channels()[chosen_[axis][0].index];
+  return plot_->HasUnitOf(axis, settings_.sources[axis].Instrument(), first) &&
+         std::ranges::all_of(Measured(chosen_, axis),
                              [&](const ChosenChannel& channel) { return channels()[channel.index].HasSignal(); });
 }
 
@@ -219,7 +221,7 @@ void MainDialog::PickChannel(Axis axis, int place, int channel) {
 void MainDialog::StartInstrument(Axis axis) {
   const SourceInstrument& instrument = settings_.sources[axis].Instrument();
   pairing_.Restart();
-  if (plot_->CurNumPoints() > 0) plot_->PrepareRun(settings_);  // The curve would pass for that of the new meter.
+  if (plot_->CurNumPoints() > 0) ClearCurve();  // The curve would pass for that of the new meter.
   if (!meters_[axis].Start(instrument, chosen_[axis], settings_.speed)) {
     ShowErrorLater("Ошибка подключения виртуального прибора");
   }
@@ -246,13 +248,24 @@ void MainDialog::CloseAfterMeter() {
 
 // Plotting ------------------------------------------------------------------------------------------------------------
 
+void MainDialog::DescribeSource(Axis axis) {
+  const ChosenChannels& chosen = chosen_[axis];
+  plot_->SetSource(axis, settings_.sources[axis].Instrument(), channels()[chosen[0].index],
+                   channels()[chosen[1].index]);
+}
+
+void MainDialog::ClearCurve() {
+  plot_->PrepareRun(settings_);
+  for (const Axis axis : kAxes) DescribeSource(axis);
+}
+
 void MainDialog::PrepareRun() {
   controls_->TakeTime();
   FollowChannels();
   EnsureInstruments();
   if (!meters_[kX].running() && !meters_[kY].running()) return;
   pairing_.Restart();
-  plot_->PrepareRun(settings_);
+  ClearCurve();
 }
 
 void MainDialog::SetRunning(bool is_running) {
@@ -284,7 +297,7 @@ void MainDialog::AskAndSave() {
   const std::optional<QString> path = frame::AskResultPath(
       this,
       {.prefix = "xytrace_", .title = "Запись Результатов", .filter = "Файлы результатов (*.dtu);;Все файлы (*.*)"});
-  if (path && !plot_->Save(*path, settings_, channels(), chosen_)) ShowSaveError(*path);
+  if (path && !plot_->Save(*path)) ShowSaveError(*path);
 }
 
 }  // namespace qelora::xytrace

@@ -41,12 +41,14 @@ class MainDialog : public frame::CDialog_QEL {
   void FollowChannels();
   /// Those that the axis's meter needs.
   std::span<const ChosenChannel> Measured(const std::array<ChosenChannels, 2>& chosen, Axis axis) const;
-  /// Whether the axis has anything to measure now.
+  /// Whether the axis has anything to measure now that belongs to the curve.
   bool HasSignal(Axis axis) const;
   void PickChannel(Axis axis, int place, int channel);
   void StartInstrument(Axis axis);
   /// Starts the meters that do not run.
   void EnsureInstruments();
+  void DescribeSource(Axis axis);
+  void ClearCurve();
   void PrepareRun();
   void SetRunning(bool is_running);
   void TakeReading(Axis axis, float value);

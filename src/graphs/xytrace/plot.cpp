@@ -9,13 +9,20 @@
 #include "platform/numbers.h"
 
 namespace qelora::xytrace {
+namespace {
+
+QString UnitOf(const SourceInstrument& instrument, const frame::ChannelInfo& channel) {
+  return instrument.unit ? instrument.unit : channel.unit;
+}
+
+}  // namespace
 
 Plot::Plot() {
   constexpr OleColor kDigitColour = 0x004040;
   const Settings defaults;
   SetLeftRight(false);
   PrepareRun(defaults);
-  for (const Axis axis : kAxes) SetSource(axis, kInstruments.front(), {.unit = "мВ"});
+  for (const Axis axis : kAxes) SetSource(axis, kInstruments.front(), {.unit = "мВ"}, {});
   ShowRanges(defaults);
   FormatT("Время = %7.2fс");
   SetClrFon(activex::kButtonFace);
@@ -48,13 +55,19 @@ void Plot::CollectRanges(Settings& settings) const {
   settings.time_view = {MathLZ(), MathDZ()};
 }
 
-void Plot::SetSource(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel) {
+void Plot::SetSource(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& first,
+                     const frame::ChannelInfo& second) {
+  if (!HasUnitOf(axis, instrument, first)) return;
+  if (CurNumPoints() == 0) {
+    const QString name = instrument.channel_count == 1 ? first.name : '(' + first.name + second.name + ')';
+    captions_[axis] = {instrument.name, name, UnitOf(instrument, first)};
+  }
   const bool is_level = !instrument.quantity;
-  const float full_scale = is_level ? std::abs(channel.middle) + channel.max_level : 0;
+  const float full_scale = is_level ? std::abs(first.middle) + first.max_level : 0;
   const float lowest = std::min(instrument.lowest, -full_scale);
   const float highest = std::max(instrument.highest, full_scale);
   const QString format =
-      is_level ? (axis == kX ? "X = " : "Y = ") + (frame::kAnySize + (' ' + platform::AsLiteral(channel.unit)))
+      is_level ? (axis == kX ? "X = " : "Y = ") + (frame::kAnySize + (' ' + platform::AsLiteral(first.unit)))
                : QString(instrument.quantity) + " = %7.2f" + instrument.unit;
   if (axis == kX) {
     SetUporXNis(lowest);
@@ -67,6 +80,10 @@ void Plot::SetSource(Axis axis, const SourceInstrument& instrument, const frame:
   }
 }
 
+bool Plot::HasUnitOf(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel) const {
+  return CurNumPoints() == 0 || captions_[axis].unit == UnitOf(instrument, channel);
+}
+
 void Plot::PrepareRun(const Settings& settings) {
   const auto span_s = static_cast<float>(settings.Points() * settings.StepSeconds());
   SetUporZNis(-span_s);
@@ -77,27 +94,18 @@ void Plot::PrepareRun(const Settings& settings) {
   SetNumPoints(settings.Points());
 }
 
-bool Plot::Save(const QString& path, const Settings& settings, const frame::ChannelList& channels,
-                const std::array<ChosenChannels, 2>& chosen) {
-  QStringList names{"Время"};
-  QStringList units{"с"};
-  for (const Axis axis : kAxes) {
-    const SourceInstrument& instrument = settings.sources[axis].Instrument();
-    const frame::ChannelInfo& first = channels[chosen[axis][0].index];
-    const frame::ChannelInfo& second = channels[chosen[axis][1].index];
-    names << (instrument.channel_count == 1 ? first.name : '(' + first.name + second.name + ')');
-    units << (instrument.unit ? instrument.unit : first.unit);
-  }
+bool Plot::Save(const QString& path) {
+  const auto& [x, y] = captions_;
   const QDateTime now = QDateTime::currentDateTime();
   const QStringList comments{
       kProgram.title,
-      QString("X=%1 Y=%2").arg(settings.sources[kX].Instrument().name, settings.sources[kY].Instrument().name),
+      QString("X=%1 Y=%2").arg(x.instrument, y.instrument),
       QString(),
       platform::FormatNumber(u"Время измерения (с)= %4.1f", std::max(NumPoints() - 2, 0) * double{DeltaT()}),
       "Дата:     " + now.toString(u"d.MM.yyyy"),
       "Время:   " + now.toString(u"H:mm:ss"),
-      frame::ColumnLine(names),
-      frame::ColumnLine(units)};
+      frame::ColumnLine({"Время", x.name, y.name}),
+      frame::ColumnLine({"с", x.unit, y.unit})};
   for (int line = 0; line < comments.size(); ++line) {
     SetCommentIND(line);
     SetCommentSTR(comments[line]);

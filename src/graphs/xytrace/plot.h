@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDateTime>
+#include <array>
 
 #include "activex/xychart/xychart_ctrl.h"
 #include "graphs/xytrace/meter_slot.h"
@@ -18,14 +19,26 @@ class Plot : public xychart::CXychartCtrl {
   void ShowRanges(const Settings& settings);
   void CollectRanges(Settings& settings) const;
 
-  /// The axis's read-out, and how far it can be zoomed and scrolled.
-  void SetSource(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel);
+  /// The axis's captions and read-out, and how far it can be zoomed and scrolled. A curve keeps the captions that it
+  /// began with. `second` is for instruments that measure two channels.
+  void SetSource(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& first,
+                 const frame::ChannelInfo& second);
+  /// Whether the instrument's values on that channel are in the unit of the curve, if there is one.
+  bool HasUnitOf(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel) const;
   /// Clears the curve, and gives it the settings' time.
   void PrepareRun(const Settings& settings);
 
   /// False when the file could not be written.
-  [[nodiscard]] bool Save(const QString& path, const Settings& settings, const frame::ChannelList& channels,
-                          const std::array<ChosenChannels, 2>& chosen);
+  [[nodiscard]] bool Save(const QString& path);
+
+ private:
+  struct Captions {
+    QString instrument;
+    QString name;
+    QString unit;
+  };
+
+  std::array<Captions, 2> captions_;
 };
 
 }  // namespace qelora::xytrace

@@ -159,6 +159,35 @@ TEST_F(XytraceTest, TheTimeInWhichAChannelWasAwayStaysAGap) {
   EXPECT_NEAR(points[xychart::kX][older], 1000, 0.5);
 }
 
+TEST_F(XytraceTest, ACurveKeepsItsNamesAndUnitsWhenItsInputGetsAnotherSensor) {
+  const auto inputs = [](const test::RigChannel& sensor) {
+    return test::RigModule{.inputs = {test::Dc(1), test::Dc(0)}, .channels = {sensor, {.name = "Other"}}};
+  };
+  const auto wait_for_unit = [&](const QString& unit) {
+    return WaitFor([&] { return program.channels()[0].unit == unit && program.channels()[0].HasSignal(); });
+  };
+  rig.Rewrite(inputs({.name = "Force", .unit = "N", .sensitivity = 0.01}));
+  ASSERT_TRUE(wait_for_unit("N"));
+  Choose("y1", 1);
+  Choose("speed", kFast);
+  Press("start");
+  ASSERT_TRUE(WaitForPoint(100, 0));
+  rig.Rewrite(inputs({.name = "Shock", .unit = "g", .sensitivity = 0.1}));
+  ASSERT_TRUE(wait_for_unit("g"));
+  const auto has_other_values = [&] { return std::abs(plot.model().points[xychart::kX][0] - 100) > 0.5; };
+  EXPECT_FALSE(WaitFor(has_other_values, std::chrono::milliseconds(1500)));
+  const QStringList lines = SavedLines();
+  EXPECT_EQ(lines.value(6), "Время\tForce\tOther");
+  EXPECT_EQ(lines.value(7), "с\tN\tmV");
+  for (const QString& line : lines.mid(8)) EXPECT_NEAR(platform::LeadingNumbers(line).at(1), 100, 0.5);
+  EXPECT_TRUE(plot.model().axes[xychart::kX].format.endsWith(" N"));
+
+  Press("stop");
+  Press("start");
+  ASSERT_TRUE(WaitForPoint(10, 0));
+  EXPECT_TRUE(plot.model().axes[xychart::kX].format.endsWith(" g"));
+}
+
 TEST(Xytrace, TurnsToAStoredChannelAsSoonAsItIsListed) {
   const test::Rig rig(Inputs(1, 100));
   Settings stored;
