@@ -89,16 +89,17 @@ class WatchedFile {
     constexpr auto kRecent = 1s;
     constexpr auto kRest = 100ms;
     constexpr int kMostLooks = 6;
-    constexpr std::int64_t kReadAtOnce = 1 << 18;
+    constexpr std::int64_t kWrittenAtOnce = 1 << 18;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     // An empty one may be about to be filled.
-    const bool is_small = state_->size > 0 && state_->size <= kReadAtOnce;
-    is_at_rest_ = is_small || std::chrono::abs(now - state_->written_at) > kRecent;
+    const bool is_small = state_->size > 0 && state_->size <= kWrittenAtOnce;
+    is_at_rest_ = std::chrono::abs(now - state_->written_at) > (is_small ? kRest : kRecent);
     for (int look = 0; look < kMostLooks && !is_at_rest_; ++look) {
       std::this_thread::sleep_for(kRest);
       const std::optional<FileState> before = std::exchange(state_, StateOf(path_));
       is_at_rest_ = state_ == before;
     }
+    is_at_rest_ |= is_small;
   }
 
   const QByteArray path_;

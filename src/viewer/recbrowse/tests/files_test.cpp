@@ -4,8 +4,10 @@
 #include <QDir>
 #include <QPrintPreviewDialog>
 #include <QPrintPreviewWidget>
+#include <chrono>
 #include <csignal>
 #include <cstring>
+#include <thread>
 
 #include "support/full_disk.h"
 #include "viewer/recbrowse/data/table_file.h"
@@ -192,6 +194,18 @@ TEST_F(Files, ATableThatIsCutWhileItIsReadIsNotTakenForWhole) {
   const QString path = Table("rewritten.dtu", QByteArray("1\t2\n").repeated(200'000));
   EXPECT_TRUE(ReadResultTable(path, [](int) {}));
   EXPECT_FALSE(ReadResultTable(path, [&](int) { QFile::resize(path, 4); }));
+}
+
+TEST_F(Files, ASmallFileThatIsBeingWrittenIsReadWhenItIsWhole) {
+  const QString path = Table("small.dtu", QByteArray("1\t2\n").repeated(100));
+  std::thread writer([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    Table("small.dtu", QByteArray("1\t2\n").repeated(300));
+  });
+  const std::optional<DocumentContents> contents = LoadDocument(path, [](int) {});
+  writer.join();
+  ASSERT_TRUE(contents);
+  EXPECT_EQ(contents->table.columns[1].values.Size(), 300);
 }
 
 TEST_F(Files, AFileThatIsWrittenAnewWhileItIsReadIsReadAgainAndALogThatGrowsIsNot) {
