@@ -75,7 +75,7 @@ TEST(ShakerProgram, EndsWhenItsServerIsLostWhileItStarts) {
   test::Process program("randshake");
   // Before that it would start the next server.
   const auto is_served = [](const server::ClientSlotS& slot) {
-    return slot.state == server::SlotState::kConnected && slot.just_connected == 0;
+    return slot.state == server::SlotState::kConnected && slot.ring_mapping != 0;
   };
   const auto& clients = client.PointAllInfo().ClientSlot;
   ASSERT_TRUE(test::WaitFor([&] { return std::ranges::count_if(clients, is_served) > 1; }));

@@ -89,7 +89,8 @@ TEST_F(Multiscope, ShowsAPauseOfTheModulesAsAGapInAnUnbrokenSignal) {
     for (; count > 0; --count) {
       const double before_s = scope.OnScreen().end_s;
       ASSERT_TRUE(scope.WaitForSweep());
-      ASSERT_LT(scope.OnScreen().end_s - before_s, 0.5) << "every moment is shown";
+      // On a busy computer one sweep may begin just where the last one ended.
+      ASSERT_LT(scope.OnScreen().end_s - before_s, 0.5 + 1e-5) << "every moment is shown";
       const std::vector<graphs::Trace>& traces = scope.OnScreen().traces;
       for (int i = 0; i < traces[0].samples.size(); ++i) {
         // A sine and its cosine.
