@@ -105,6 +105,7 @@ bool Engine::PollDeviceTime(int row) {
   source.state.answered = block.has_value();
   if (!block) {
     source.failed = tells_time;
+    if (clock_.Now() - source.reference.taken >= kOldestReference) source.state.texts.time.clear();
     return false;
   }
   NoteAnswer(source);

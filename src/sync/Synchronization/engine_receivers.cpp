@@ -68,7 +68,8 @@ void Engine::ForgetLostFix(int row) {
   const bool tells_time = clock_.Now() - source.heard_at < kOldestReference;
   const bool has_fix = tells_time && state.navigation.quality != 0;
   if (rows_[row].is_serial_port) state.answered = has_fix && serial_ports_.IsReceiving(row);
-  if (!tells_time && !rows_[row].ReadsModuleClock()) state.texts.time = state.texts.status = {};
+  if (!tells_time) state.texts.status.clear();
+  if (!tells_time && !rows_[row].ReadsModuleClock()) state.texts.time.clear();
   if (!has_fix) state.texts.position.clear();
 }
 

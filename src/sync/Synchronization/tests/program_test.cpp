@@ -177,6 +177,24 @@ TEST(Synchronization, TakesAReceiverAtASerialPort) {
   EXPECT_TRUE(WaitFor([&] { return !window.IsGreen(1); }));
 }
 
+TEST(Synchronization, ShowsNothingOldOfAModuleWithAReceiverAndAClock) {
+  const auto station = [](int baud) {
+    const QString keys = R"("network": "ready", "gps": {"baud": %1}, "ptp": {})";
+    return test::RigModule{.type = 19, .rate_hz = 1000, .inputs = {test::Ramp()}, .more_keys = keys.arg(baud)};
+  };
+  const test::Rig rig(station(9600));
+  SyncWindow window;
+  ASSERT_TRUE(window.WaitForStatus("Спутники"));
+  rig.Rewrite(station(19200));
+  EXPECT_TRUE(WaitForText(window["status"], ""));
+  EXPECT_NE(test::TextOf(window["time"]), "") << "its clock goes on";
+  rig.UnplugAll();
+  EXPECT_TRUE(WaitForText(window["time"], ""));
+  rig.Rewrite(station(9600));
+  EXPECT_TRUE(window.WaitForStatus("Спутники"));
+  EXPECT_NE(test::TextOf(window["time"]), "");
+}
+
 /// Waits for a restart on a whole second other than `earlier_s`, and for the ramps of so many modules from that moment.
 double ExpectTimedStart(test::Client& client, double earlier_s, int modules, int clock_offset_s) {
   constexpr int kAdvanceS = 5;
