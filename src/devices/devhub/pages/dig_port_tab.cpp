@@ -29,6 +29,12 @@ void CDigPortTab::Refresh() {
 }
 
 void CDigPortTab::WriteLines(std::uint32_t mask) {
+  // A program may have switched lines since the last refresh.
+  if (sender() == outputs_) {
+    enables_->SetFlags(module_.digital_output_enables());
+  } else {
+    outputs_->SetFlags(module_.digital_outputs());
+  }
   module_.set_digital_outputs(outputs_->Flags(), mask);
   module_.set_digital_output_enables(enables_->Flags(), mask);
   // Until the next refresh: a line that is not driven is pulled up.

@@ -397,6 +397,22 @@ TEST(DigitalPort, SettingALineLeavesAloneWhatAProgramSwitchesAtThatMoment) {
   }
 }
 
+TEST(DigitalPort, EnablingLinesLeavesTheirOutputsAsAProgramHasJustSwitchedThem) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::Client client;
+  Hub hub;
+  client.SetDigOutput(0, 0b001);
+  hub.Edit(kModuleRow, "ok", [&](QWidget& dialog) {
+    Page(dialog, "Цифровой порт");
+    client.SetDigOutput(0, 0b010);
+    Click(Control(dialog, "enable"));
+    EXPECT_EQ(client.GetDigOutput(0), 0b010);
+    client.SetDigOutEnable(0, 0b010);
+    Click(Control(dialog, "output 1"));
+    EXPECT_EQ(client.GetDigOutEnable(0), 0b010);
+  });
+}
+
 TEST(DigitalPort, ALineThatWasSetIsSavedOnceAlsoWhenItsModuleHasBeenAway) {
   const std::vector<test::RigModule> module{{.inputs = {Dc(0)}}};
   const std::vector<test::RigModule> other{{.serial = 15, .inputs = {Dc(0)}}};
