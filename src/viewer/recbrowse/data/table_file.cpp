@@ -182,7 +182,10 @@ void AppendTableRow(std::string& text, const ResultData& data, DateStyle dates, 
   for (const Column& column : data.columns) {
     const bool was_written = column.file_cell >= 0 && column.file_cell < std::ssize(written);
     const std::string_view old = was_written ? written[column.file_cell] : std::string_view();
-    if (column.values.Has(row) && IsTextOf(old, column.values, row)) {
+    // The first row would be read as a heading if it began with a plus.
+    const bool is_first = row == 0 && !data.HasDates() && &column == &data.columns.front();
+    const bool would_be_heading = is_first && old.find('+') == old.find_first_not_of(' ');
+    if (column.values.Has(row) && !would_be_heading && IsTextOf(old, column.values, row)) {
       text += old;
     } else if (column.values.Has(row)) {
       const auto begin = std::ssize(text);

@@ -154,6 +154,17 @@ TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
   }
 }
 
+TEST_F(Files, TheFirstRowStaysARowWhenItsFirstColumnIsDeleted) {
+  const QString path = Table("plus.dtu", "a\n\nF\tA\nHz\tV\n1\t+2.50\n2\t+3.50\n");
+  Open(path);
+  View().Document()->EditValues([](ResultData& data) { return data.RemoveColumn(0); });
+  Command("save").trigger();
+  const auto table = ReadResultTable(path, [](int) {});
+  ASSERT_TRUE(table);
+  EXPECT_EQ(table->LongestColumn(), 2);
+  EXPECT_TRUE(ReadFile(path).endsWith("\r\n2.500000\r\n+3.50\r\n"));
+}
+
 TEST_F(Files, ATableWithTextsAmongItsRowsIsSavedUnderAnotherName) {
   const QByteArray list = "F\tQ\tA\n500.00\t49.5 ± 0.06%\t  2.25 g\n______\nF\tQ\tA\n600\t50\t4\n";
   const QString path = Table("resonances.dtu", list);
