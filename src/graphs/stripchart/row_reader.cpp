@@ -117,6 +117,7 @@ bool RowReader::AwaitsNewPlan() {
 void RowReader::GoOnFrom(double time_s) {
   recorder_->StartAt(time_s);
   recorded_s_ = time_s;
+  awaits_playback_ = true;
 }
 
 void RowReader::NoteRecorded(double time_s) {

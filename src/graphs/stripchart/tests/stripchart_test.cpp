@@ -386,8 +386,13 @@ TEST(Stripchart, APlayedRecordGivesAPointForEachIntervalAndASeekGivesNone) {
   record.Seek(90);
   QTest::qSleep(300);
   ASSERT_TRUE(WaitFor([&] { return program.port().CurrentTime(0) >= 90; }));
+  // Nor does a start that leaps ahead give points from before it.
+  ASSERT_TRUE(record.PlayToEnd(96.7));
+  QTest::qSleep(300);
+  ASSERT_TRUE(WaitForLines(12));
   program.Shutdown();
-  EXPECT_EQ(DataLines().size(), 8);
+  EXPECT_TRUE(DataLines().filter("nan").isEmpty());
+  EXPECT_LE(DataLines().size(), 8 + 7);
 }
 
 TEST(Stripchart, APlayedRecordStaysOutOfTheLogOfTheLiveChannelWithItsName) {
