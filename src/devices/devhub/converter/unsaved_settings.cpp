@@ -15,6 +15,15 @@ using Block = UnsavedSettings::Block;
 /// What is stored while the server gives out settings, it gives out within that time.
 constexpr std::chrono::seconds kLongestToNextLook{1};
 
+auto RatesOf(const std::vector<formats::DeviceConfig>& devices) {
+  std::vector<std::array<qint64, 5>> rates;
+  for (const formats::DeviceConfig& device : devices) {
+    const formats::DeviceSettings& settings = device.settings;
+    rates.push_back({device.type, device.serial, settings.ModaADC, settings.Rate, settings.RateDAC});
+  }
+  return rates;
+}
+
 /// Empty while it is damaged. The server then goes by what it held before.
 std::optional<std::vector<formats::DeviceConfig>> LoadFile() {
   return formats::LoadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
@@ -122,8 +131,10 @@ void UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
   if (listed == listed_ || std::ranges::any_of(listed, IsGettingSettings)) return;
   const std::vector<Identity> before = std::exchange(listed_, std::move(listed));
   const File file = LoadFile();
-  if (file) given_ = *file;
-  given_at_ = std::chrono::steady_clock::now();
+  if (file) {
+    if (RatesOf(*file) != RatesOf(given_)) rates_changed_at_ = std::chrono::steady_clock::now();
+    given_ = *file;
+  }
   Follow(file);
   for (const auto& [identity, module] : modules_) {
     const auto [type, serial] = identity;
@@ -163,12 +174,9 @@ bool UnsavedSettings::HasUnsaved() const {
 }
 
 bool UnsavedSettings::AreRatesGiven(const formats::DeviceConfig& stored) const {
-  if (std::chrono::steady_clock::now() - given_at_ < kLongestToNextLook) return false;
+  if (std::chrono::steady_clock::now() - rates_changed_at_ < kLongestToNextLook) return false;
   const formats::DeviceConfig* const given = formats::FindDevice(given_, stored.type, stored.serial);
-  const auto rates = [](const formats::DeviceSettings& settings) {
-    return std::tuple(settings.ModaADC, settings.Rate, settings.RateDAC);
-  };
-  return given && rates(given->settings) == rates(stored.settings);
+  return given && RatesOf({*given}) == RatesOf({stored});
 }
 
 std::optional<Block> UnsavedSettings::Wanted(const formats::DeviceConfig& stored) const {

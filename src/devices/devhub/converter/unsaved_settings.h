@@ -106,10 +106,10 @@ class UnsavedSettings {
 
   std::map<std::pair<int, int>, Module> modules_;  ///< By type and serial number.
   std::map<std::pair<int, int>, PortEdits> ports_;
-  std::map<Input, Text> texts_;               ///< Also what is saved, until the server has read it.
-  std::vector<Identity> listed_;              ///< The server's at the last call of `GiveBack`.
-  std::vector<formats::DeviceConfig> given_;  ///< The file at that time.
-  std::chrono::steady_clock::time_point given_at_;
+  std::map<Input, Text> texts_;                             ///< Also what is saved, until the server has read it.
+  std::vector<Identity> listed_;                            ///< The server's at the last call of `GiveBack`.
+  std::vector<formats::DeviceConfig> given_;                ///< The file at that time.
+  std::chrono::steady_clock::time_point rates_changed_at_;  ///< There.
 };
 
 }  // namespace qelora::devhub::converter

@@ -540,6 +540,22 @@ TEST(Saving, SparesARateThatIsStoredJustAfterTheServersLook) {
   kill(server, SIGCONT);
 }
 
+TEST(Saving, LeavesAModuleItsRateAlsoRightAfterTheServersLook) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::SaveDevicesConfig(test::DeviceAsItIs(1));
+  test::Client client;
+  Hub hub;
+  hub.Row("Sig_1_1");
+  test::RunEventsFor(std::chrono::milliseconds(1500));
+  for (const char* shift : {"1", "2"}) {
+    hub.Edit("Sig_1_1", "ok", [&](QWidget& dialog) { Retype(Control(dialog, "shift"), shift); });
+    hub.Give("save");
+    test::RunEventsFor(std::chrono::milliseconds(400));
+    if (*shift == '1') client.SetFrequency(0, 50'000);
+  }
+  EXPECT_EQ(+BlockOf(15).adc_rate_hz, 50'000);
+}
+
 /// Two inputs whose sensor supplies the user switches, and another program stores. Nothing is saved by itself.
 class SupplySwitch : public testing::Test {
  protected:
