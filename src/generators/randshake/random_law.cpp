@@ -32,6 +32,8 @@ constexpr double kReachedShare = 0.8;
 constexpr double kPowerCheckShare = 0.25;
 /// By how much a signal must exceed the noise to be taken for one.
 constexpr double kAboveNoise = 4;
+/// Over the echo's noise.
+constexpr double kSilentDrive = 2;
 
 constexpr double kNotQueued = std::numeric_limits<double>::infinity();
 constexpr shaker::Color kApproachColor = 0xE1FFE1;
@@ -108,6 +110,12 @@ void RandomLaw::OnPause(bool by_alarm) {
 void RandomLaw::OnResume() {
   due_s_.reset();
   if (!rest_) return;
+  // What has come up in the pause is no answer.
+  const std::optional<double> now_s = meter_.DataTime();
+  const Measurement* const measured = now_s ? meter_.Measure(*now_s) : nullptr;
+  if (measured && measured->has_spectra && target_.RmsOf(measured->drive->density) <= kSilentDrive * rest_->drive_mv) {
+    rest_->rows = measured->rows;
+  }
   // Who goes on may have turned the amplifier, or moved a sensor.
   line_gains_.clear();
   drive_.BeginAnew(level_);
@@ -138,7 +146,8 @@ bool RandomLaw::PassOverGap(double now_s) {
 }
 
 void RandomLaw::LearnRest(const Measurement& measured) {
-  rest_ = {std::max(kAboveNoise * measured.drive_rms_mv, target_.preview.rms_g / 1000), measured.rows};
+  rest_ = {std::max(kAboveNoise * measured.drive_rms_mv, target_.preview.rms_g / 1000),
+           target_.RmsOf(measured.drive->density), measured.rows};
   drive_.SetRest(measured.control.density);
   BeginApproach();
 }
@@ -170,8 +179,8 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
   if (!violation && !is_at_level_ && MayCorrectBy(measured, heard)) violation = CheckRise(measured, heard.NoiseMv());
   std::optional<shaker::JournalEntry> suspicion;  // For the first seconds at level it only holds the drive.
   if (is_at_level_ && is_driven) suspicion = CheckSensorsAtLevel(measured, last_level);
-  if (is_at_level_ && !suspicion && MayCorrectBy(measured, heard)) suspicion = CheckAnswers(measured, heard.level);
-  if (!violation && HasSettled()) violation = suspicion;
+  if (!suspicion && MayCorrectBy(measured, heard)) suspicion = CheckAnswers(measured, heard.level);
+  if (!violation && (!is_at_level_ || HasSettled())) violation = suspicion;
   if (!violation && is_driven && HasSettled() && IsAfterJump(measured)) violation = CheckTransfer(measured);
   if (violation) {
     Report(measured, false);

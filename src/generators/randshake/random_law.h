@@ -46,11 +46,13 @@ class RandomLaw : public shaker::ControlLaw {
   void SetLiveSettings(const LiveSettings& live) { setup_.live = live; }
 
  private:
-  /// What the channels gave before there was any drive, in g.
+  /// What the channels gave without a drive, in g.
   struct Rest {
     /// A control sensor that gives less has come off.
     double noise_reference;
-    /// By row.
+    /// The echo's noise in the band.
+    double drive_mv;
+    /// By row; measured anew after a pause.
     std::vector<Reading> rows;
   };
   /// What the sensors gave for the first, weak drive of an approach.
@@ -99,7 +101,7 @@ class RandomLaw : public shaker::ControlLaw {
   std::optional<shaker::JournalEntry> CheckRise(const Measurement& measured, double drive_mv);
   /// `level` is the one that was playing at the end of the second.
   std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;
-  /// For a steady drive.
+  /// For a drive that has not jumped.
   std::optional<shaker::JournalEntry> CheckAnswers(const Measurement& measured, double level);
   /// The power that a sensor gives on each line for that of the drive, and 0 where it gives little more than at rest.
   /// Empty while that is so on most lines.
@@ -144,7 +146,7 @@ class RandomLaw : public shaker::ControlLaw {
   std::optional<FirstAnswer> first_answer_;
   /// Whether the last second was measured, with its spectra.
   bool is_watched_ = false;
-  /// By row; from when the level was reached, or the sensor first answered after that.
+  /// By row; from when the sensor first answered in the last approach.
   std::vector<std::vector<float>> line_gains_;
   /// From when on the last jump of the drive plays; infinite until it is queued.
   double jump_s_ = 0;

@@ -340,6 +340,40 @@ TEST(RandomLaw, ASensorThatComesOffWhenTheLevelIsJustReachedGetsNoMoreDriveEithe
   }
 }
 
+TEST(RandomLaw, ASensorThatComesOffInAnApproachGetsNoMoreDriveThanTheLevelTakes) {
+  for (const QString& picked_up : {test::Sine(50, 0.1), test::Noise(0.1, 2)}) {
+    for (const auto& [is_smooth, after_s] : {std::pair(false, 4.0), {true, 8.0}, {true, 20.0}}) {
+      SCOPED_TRACE(testing::Message() << picked_up.toStdString() << is_smooth << ' ' << after_s);
+      test::RigModule module = Table({test::Resonance(500)}, 40);
+      TestRun run(FlatProfile({{3000, 100, is_smooth}}), module);
+      run.Start();
+      run.Until("Выход на начальный режим");
+      run.For(after_s);
+      module.inputs = {picked_up};
+      run.stand.Rewire(module);
+      EXPECT_EQ(run.NextAlarm(60), "Проверьте крепление датчика Стол");
+      EXPECT_LT(run.DriveRms(1), 1.3 * 405 / 4);
+    }
+  }
+}
+
+TEST(RandomLaw, NoiseThatComesUpInAPauseIsNoAnswerOfASoundSensor) {
+  for (const bool is_smooth : {false, true}) {
+    SCOPED_TRACE(is_smooth);
+    test::RigModule module = Table();
+    TestRun run(FlatProfile({{3000, 100, is_smooth}}), module);
+    run.ReachLevel();
+    run.For(20);
+    run.law->TogglePause();
+    module.inputs = {test::Sum({module.inputs[0], test::Noise(0.01, 2)})};
+    run.stand.Rewire(module);
+    run.For(4);
+    run.law->TogglePause();
+    EXPECT_EQ(run.NextAlarm(60), "");
+    EXPECT_NEAR(run.Rms(10), kFullRms, 0.1 * kFullRms);
+  }
+}
+
 TEST(RandomLaw, OneOfTwoSensorsThatComesOffInAPauseRaisesNoDrive) {
   test::RigModule module = Table({});
   module.inputs << module.inputs[0];
