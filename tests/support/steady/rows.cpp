@@ -185,8 +185,9 @@ const std::vector<Row>& Rows() {
        .inputs = {{3, "tone"}},
        .has_title = false,
        .parameters = {{0, 1}, {1, 0}, {2, 0}, {5, 0.1}, {9, 1}, {14, 1}, {16, 1}},
-       .results = {{0, At, Near(708, 0.5)}},
-       .logged = Near(708, 0.5)},
+       // After a pause a line may rest on half a step, which ends within a period.
+       .results = {{0, At, Near(708, 1.25)}},
+       .logged = Near(708, 1.25)},
       {.program = "xytrace",
        .inputs = {{0, "voltage"}, {0, "tone"}},
        .choose =
