@@ -352,7 +352,10 @@ TEST(Regulator, LeavesNoLineOnInAModuleWhoseLinkWasDownAsItWasToGoOff) {
     ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) < 0; }));
     event();
     rig.Rewrite(module());
-    EXPECT_TRUE(WaitFor([&] { return Trace(module()).PortChanges().back().lines == 0; }));
+    EXPECT_TRUE(WaitFor([&] {
+      const std::vector<PortChange> changes = Trace(module()).PortChanges();  // None yet when the module has just come.
+      return !changes.empty() && changes.back().lines == 0;
+    }));
   };
   expect_off_after([&] { program.SetParam(kOutput, 2); });
   ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0; }));
