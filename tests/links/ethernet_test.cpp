@@ -138,30 +138,16 @@ TEST(EthernetLink, RefusesWhatCannotBeOpened) {
   }
 }
 
-/// The samples of the next second come so late at best, by the time that they bear.
-double LeastLag(Client& client, int channel) {
-  const double end_s = client.WaitSeconds(channel, 0.1) + 1;
-  double least_s = std::numeric_limits<double>::infinity();
-  EXPECT_TRUE(WaitFor([&] {
-    const double time_s = client.CurrentTime(channel);
-    least_s = std::min(least_s, client.WorkingTime() - time_s);
-    return time_s > end_s;
-  }));
-  return least_s;
-}
-
-TEST(EthernetLink, ComesBackAfterALossAndTheServerMeasuresAgainInTime) {
+TEST(EthernetLink, ComesBackAfterALossAndTheServerMeasuresAgain) {
   const Rig rig(Mossa(""));
   Client client;
-  EXPECT_NEAR(LeastLag(client, 0), 0, 0.1);
+  client.WaitSeconds(0, 0.05);
   rig.Rewrite(Mossa(R"("down": true)"));
   ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkCommandLost; }));
   client.WaitForNoChannel("Sig_1_1");
   rig.Rewrite(Mossa(""));
   ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkReady; }));
-  const int input = client.WaitForChannel("Sig_1_1");
-  ExpectTone(client, input);
-  EXPECT_NEAR(LeastLag(client, input), 0, 0.1) << "its start has taken longer";
+  ExpectTone(client, client.WaitForChannel("Sig_1_1"));
 }
 
 TEST(EthernetLink, TellsWhenTheInputsBeganWhateverTheStartDidBefore) {

@@ -252,9 +252,9 @@ void LiveSource::StartDevices(bool resumes) {
   const double reached_s = ReachedTime();
   BuildChannelTable();
   const double planned_s = GoOnAt(std::max(plan.channel_time_s + ahead_s_, reached_s));
-  const auto prepare = [&] {
+  devices_.Start(table_, plan.start_ticks, [&] {
     // An output beside the inputs can take half a second to start, and a busy computer with the preparations longer.
-    time_base_.BeginAt(UptimeSeconds());
+    time_base_.BeginAtOnce();
     const bool starts_at_once = plan.start_ticks == 0 && !plan.moves_time_zero;
     const double start_s = starts_at_once ? GoOnAt(std::max(time_base_.Now() + ahead_s_, planned_s)) : planned_s;
     const std::chrono::duration<double> early(start_s - ahead_s_ - time_base_.Now());
@@ -262,8 +262,7 @@ void LiveSource::StartDevices(bool resumes) {
     echo_origins_.MoveRepeated(table_);
     if (reached_s == 0) return;
     JournalInformation(QString::asprintf("acqserver: сбор данных прерван с %.3f до %.3f с", reached_s, start_s));
-  };
-  devices_.Start(table_, plan.start_ticks, prepare, [this](double uptime_s) { return time_base_.BeginAt(uptime_s); });
+  });
   echo_origins_.MoveRepeated(table_);
   FollowStrays();
 }

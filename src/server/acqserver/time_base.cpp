@@ -100,10 +100,10 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   return plan_;
 }
 
-bool TimeBase::BeginAt(double uptime_s) {
-  if (plan_.start_ticks != 0 || !plan_.moves_time_zero) return false;
+void TimeBase::BeginAtOnce() {
+  if (plan_.start_ticks != 0 || !plan_.moves_time_zero) return;
+  const double uptime_s = UptimeSeconds();
   SetTimeZero(SourceTimeAt(uptime_s), uptime_s);
-  return true;
 }
 
 void TimeBase::AwaitBegin(double uptime_s) {

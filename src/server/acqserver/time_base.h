@@ -63,8 +63,8 @@ class TimeBase {
   /// that only `resumes` after a stop request. Modules that have a source of time start by it after playback too.
   StartPlan PlanStart(bool resumes, bool has_source);
 
-  /// The modules begin then unless the start has a time: time zero is there if it moves. Returns whether it does.
-  bool BeginAt(double uptime_s);
+  /// The modules are ready, and begin now unless the start has a time: time zero is here if it moves.
+  void BeginAtOnce();
 
   /// Until the planned start has come, channel time stands just before it. When it never comes, another one is due.
   void AwaitBegin(double uptime_s);

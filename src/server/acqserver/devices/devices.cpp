@@ -178,7 +178,7 @@ void Devices::Publish() const {
 }
 
 void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
-                    const std::function<void()>& before_first_sample, const MovingTimeZero& move_time_zero) {
+                    const std::function<void()>& before_first_sample) {
   dac_runs_ = std::vector<Run>(modules_.dac.size());
   adc_runs_ = std::vector<Run>(modules_.adc.size());
   const bool has_leader = start_ticks != 0 && HasTimeSource();
@@ -200,15 +200,17 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
   }
   begin_.reset();
-  // One that could not be stopped is joined before the first of the others begins.
-  bool may_move = std::ranges::none_of(modules_.adc, [](const Module& module) { return module.info.adc_running != 0; });
-  // They begin one after the other. A slow one may take seconds, and so may what passes between two on a busy computer.
+  // They begin one after the other, and on a busy computer what passes between two can be long.
+  std::optional<StartMoment> first;
   StartRuns(false, before_first_sample, [&](const std::vector<int>& began, StartMoment told) {
     constexpr double kNoticeableS = 0.001;
-    if (start_ticks != 0 || began.empty()) return;
-    const double told_s = UptimeAt(told);
-    if (std::exchange(may_move, false) && move_time_zero(told_s)) prepared_s_ = told_s;
-    if (const double late_s = told_s - prepared_s_; late_s > kNoticeableS) Delay(began, late_s);
+    if (start_ticks != 0 || (began.empty() && !first)) return;
+    if (!first) {
+      first = told;
+      usual_start_s_ = UptimeAt(told) - prepared_s_;
+    }
+    const std::chrono::duration<double> late = told - *first;
+    if (late.count() > kNoticeableS) Delay(began, late.count());
   });
   if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds()};
 }
@@ -499,8 +501,8 @@ void Devices::FindPlace(int index) {
   const int frame_words = info.adc_channel_count * info.adc_sample_words;
   if (!listed || known == taken_.end() || frame_words == 0 || module.ring_words == 0) return;
   const auto& [word, uptime_s] = known->second;
-  // The channels' time may lie ahead.
-  run.late_s = run.follows ? 0 : prepared_s_ - UptimeOf(*listed);
+  // The others are about to be told, which takes as long as the last time. Their channels' time may lie ahead.
+  run.late_s = run.follows ? 0 : prepared_s_ + usual_start_s_ - UptimeOf(*listed);
   const double since_s = UptimeOf(*listed) + run.late_s - uptime_s;
   const std::int64_t place = word + std::llround(since_s * info.adc_rate_hz) * frame_words;
   const std::int64_t ring = module.ring_words;

@@ -52,15 +52,10 @@ class Devices {
   /// The first module that has the time from one.
   std::optional<DeviceAddress> TimeSource() const;
 
-  /// Moves time zero to that moment by `UptimeSeconds`, unless it is to stay. Returns whether it has moved.
-  using MovingTimeZero = std::function<bool(double uptime_s)>;
-
   /// Starts the ADCs, and the DACs that have a channel in the table, at `start_ticks` (see QxSetStartTime). Calls
   /// `before_first_sample` when all is ready. Where some modules have a source of time only these keep to a start time,
-  /// and the others stand until `StartFollowers`: their clocks may be seconds off. Without a start time, time zero
-  /// moves to the moment at which the first of them begins.
-  void Start(const ChannelTable& table, std::uint64_t start_ticks, const std::function<void()>& before_first_sample,
-             const MovingTimeZero& move_time_zero);
+  /// and the others stand until `StartFollowers`: their clocks may be seconds off.
+  void Start(const ChannelTable& table, std::uint64_t start_ticks, const std::function<void()>& before_first_sample);
   /// How a start with `start_ticks` went, as soon as that is known.
   std::optional<TimedBegin> TimedModulesBegan() const;
   bool AwaitsBegin() const { return begin_.has_value(); }
@@ -165,7 +160,8 @@ class Devices {
   std::vector<Run> adc_runs_;
   std::vector<Run> dac_runs_;
   std::map<DeviceAddress, Taken> taken_;
-  double prepared_s_ = 0;  ///< When the modules were ready to be started, by `UptimeSeconds`: their channels' time.
+  double prepared_s_ = 0;     ///< When the modules were ready to be started, by `UptimeSeconds`.
+  double usual_start_s_ = 0;  ///< How long after that the first was told, the last time.
   std::map<DeviceAddress, Played> played_;
   std::optional<Begin> begin_;  ///< Until a timed start has come.
   SensorWatcher sensor_watcher_;
