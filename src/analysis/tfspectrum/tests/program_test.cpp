@@ -117,7 +117,7 @@ TEST(Tfspectrum, TheTimeOfAGapAndOfTheNewWindowIsBlank) {
   };
   ASSERT_TRUE(WaitFor([&] { return blank_s() > 0; }));
   EXPECT_NEAR(blank_s(), 7.1, 0.4) << "0.4 s and the window of 6.4 s, and what is left of the blocks of 0.2 s";
-  EXPECT_EQ(dsp::Maximum(ResonanceAverage(picture)).value, 1);
+  EXPECT_FLOAT_EQ(dsp::Maximum(ResonanceAverage(picture)).value, 1);
 }
 
 TEST(Tfspectrum, HoldsNoPlaybackUpBeforeItsStart) {
