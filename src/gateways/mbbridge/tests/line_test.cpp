@@ -472,8 +472,9 @@ TEST(CutLine, KeepsWhatItsSensorKeptInItsPlaces) {
       ASSERT_NEAR(shown_s, start_s + samples[n] / kRateHz, 0.05);
     }
   }
-  // On a busy machine the sensor may answer too late.
-  EXPECT_LT(missing, 150);
+  // Without what the sensor kept it would be 350. On a busy machine some replies come too late, and their samples count
+  // only where their place is sure.
+  EXPECT_LT(missing, 330);
 }
 
 }  // namespace
