@@ -45,7 +45,8 @@ void ChosenChannels::Restore(const std::vector<StoredChannel>& stored) {
 void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source) {
   // Without identities a block from the panel is like an edit: an index that stays as it was means the same channel.
   const bool is_edit = source == SettingsSource::kProgram || (AreBesideBlock() && source == SettingsSource::kPanel);
-  const bool is_start = source == SettingsSource::kDefaults || (!AreBesideBlock() && source == SettingsSource::kFile);
+  const bool is_start = source == SettingsSource::kDefaults ||
+                        (source == SettingsSource::kFile && (!AreBesideBlock() || shown.IsRecord()));
   for (Choice& choice : choices_) {
     if (source != SettingsSource::kProgram) choice.scale.reset();
     const bool has_index = choice.index_offset != ChannelFields::kNotInBlock;

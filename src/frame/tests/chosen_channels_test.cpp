@@ -281,6 +281,14 @@ TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
   in_record.NameMeant(block);
   start_in(live, block, in_record.Stored(record));
   EXPECT_EQ(live[block.index].name, "b") << "started and closed in a record";
+
+  ChosenChannels unnamed = start_in(record, block, {});
+  ChoiceBlock closed_there = block;
+  unnamed.NameMeant(closed_there);
+  start_in(live, closed_there, unnamed.Stored(record));
+  EXPECT_EQ(live[closed_there.index].name, "b") << "the same with the block of an earlier version";
+  unnamed.Place(block, live);
+  EXPECT_EQ(live[block.index].name, "b") << "and when it goes on after the record";
 }
 
 TEST(ChosenChannels, NoPublisherTakesAnothersResultUnasked) {
