@@ -51,7 +51,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     Settings settings{};
     /// As it was last seen; blank when the record has no channel.
     frame::ChannelInfo channel;
-    /// What it measured before one of the record that is being played was chosen.
+    /// What it measured before one of the record that is being played was chosen. Blank when it was started there
+    /// without a word on its channel.
     std::optional<frame::ChannelInfo> live;
     int live_place = 0;  ///< Where that stood.
     /// The channel's place in the server's list; -1 while it is gone or switched off.
@@ -140,14 +141,15 @@ class MultiMeter : public frame::Instrument<Settings> {
       } else if (other_channel && current.HasChannel() && source != frame::SettingsSource::kDefaults) {
         this->ReportMessage("Переходим на канал - " + current.channel.name);
       }
-      if (is_named && source == frame::SettingsSource::kFile && this->channels().IsRecord()) {
+      if (current.channel.from_record) {
+        if (!current.live && former.id != frame::kUnknownChannelId) current.live_place = before.channel;
+        // At a start that is blank, and only a place is known.
+        if (!current.live) current.live = former;
+      } else if (is_named && source == frame::SettingsSource::kFile && this->channels().IsRecord()) {
         // Beside a record only a twin may be listed of what a file names.
         current.live = {.id = named_id, .is_away = true};
-      } else if (!current.channel.from_record) {
+      } else {
         current.live.reset();
-      } else if (!current.live && former.id != frame::kUnknownChannelId) {
-        current.live = former;
-        current.live_place = before.channel;
       }
       if (current.settings.channel != this->settings().channel) LoadRecordSettings();
       ClearReading();
@@ -299,7 +301,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     record.channel = *std::exchange(record.live, std::nullopt);
     record.index = -1;
     this->multi_reader().SelectRecord(index);
-    this->multi_reader().AwaitChannel(record.channel.Ref());
+    record.HasChannel() ? this->multi_reader().AwaitChannel(record.channel.Ref())
+                        : void(this->multi_reader().SetChannel(record.live_place));
     this->multi_reader().SelectRecord(current_);
   }
 

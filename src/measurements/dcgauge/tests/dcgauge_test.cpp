@@ -261,6 +261,18 @@ TEST_F(Dcgauge, IsBackOnItsChannelAfterARecordWhoseChannelWasChosen) {
   }
 }
 
+TEST_F(Dcgauge, IsOnALiveChannelAfterTheRecordInWhichItWasFirstStarted) {
+  const LaggingRecord record(*client_, "Tone1");
+  ASSERT_TRUE(WaitFor([&] { return client_->IsFileGPS() == 2; }));
+  std::optional<RunningDialog<MainDialog>> first(std::in_place), second(std::in_place);
+  EXPECT_TRUE(second->windowTitle().endsWith(" - Tone1")) << qPrintable(second->windowTitle());
+  first.reset();
+  first.emplace();
+  client_->PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  EXPECT_TRUE(WaitForReading(Control(*first, "value"), 5, 1e-3)) << "after its settings were stored in the record";
+  EXPECT_TRUE(WaitForReading(Control(*second, "value"), 5, 1e-3));
+}
+
 TEST_F(Dcgauge, TurnsToTheChannelThatABlockNamesWhereverItStands) {
   constexpr int kId = 77;
   std::optional<Publisher> first(std::in_place, "First", 1000);
