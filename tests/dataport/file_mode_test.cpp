@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <thread>
 
 #include "platform/text.h"
 #include "server/dataport/channel_cursor.h"
@@ -75,10 +76,19 @@ TEST(FileMode, AnOutputThatIsAskedForInARecordIsThereAfterwardsAndHoldsNobodyUpM
   test::WriteFile(test::ScratchPath("sig0001.ana"), QByteArray(4000, 0));
   server::ServerInfoS& info = client.PointAllInfo();
   ASSERT_TRUE(platform::WritePathField(info.ReaderFolder, test::ScratchPath("")));
-  info.ReaderMode = server::PlaybackMode::kEnter;
-  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 2; }));
-
+  const qint64 server = test::ProcessesInHome("acqserver").at(0);
+  ASSERT_TRUE(test::Suspend(server));
   const auto asked_at = std::chrono::steady_clock::now();
+  {
+    const std::jthread player([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      info.ReaderMode = server::PlaybackMode::kEnter;
+    });
+    client.SetChanDac(0);
+  }
+  client.RemChanDac(0);
+  ::kill(server, SIGCONT);
+  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 2; }));
   client.SetChanDac(0);
   client.RemChanDac(0);
   client.SetChanDac(0);

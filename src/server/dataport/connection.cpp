@@ -244,11 +244,11 @@ void Connection::NoteActivity() const {
   if (server::ClientSlotS* slot = Slot()) slot->activity.Add(1);
 }
 
-bool Connection::AwaitServer(const server::SharedWord<server::ChangeFlag>& flag,
-                             std::chrono::milliseconds timeout) const {
+bool Connection::AwaitServer(const server::SharedWord<server::ChangeFlag>& flag, std::chrono::milliseconds timeout,
+                             const std::function<bool()>& is_put_off) const {
   bool done = false;
-  platform::PollUntil([&] { return (done = flag == server::ChangeFlag::kDone) || !HasServer(); }, timeout,
-                      kServerPollStep);
+  platform::PollUntil([&] { return (done = flag == server::ChangeFlag::kDone) || is_put_off() || !HasServer(); },
+                      timeout, kServerPollStep);
   return done;
 }
 

@@ -3,6 +3,7 @@
 #include <QString>
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -87,8 +88,10 @@ class Connection {
 
   RingAccess Rings() const { return RingAccess(rings_mutex_, rings_); }
 
-  /// Waits until the server has dealt with a change. False when the time ran out or the server ended.
-  bool AwaitServer(const server::SharedWord<server::ChangeFlag>& flag, std::chrono::milliseconds timeout) const;
+  /// Waits until the server has dealt with a change. False when the time ran out, the server ended or it `is_put_off`.
+  bool AwaitServer(
+      const server::SharedWord<server::ChangeFlag>& flag, std::chrono::milliseconds timeout,
+      const std::function<bool()>& is_put_off = [] { return false; }) const;
 
  private:
   static constexpr int kNoSlot = 0;

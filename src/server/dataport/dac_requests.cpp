@@ -49,10 +49,10 @@ bool ChangeHolding(const Connection& connection, int dac_channel, int change) {
   return true;
 }
 
-/// False at once while a record plays: the outputs stand still, and the server sees to them when it has ended.
+/// False as soon as a record plays: the outputs stand still, and the server sees to them when it has ended.
 bool AwaitOutputs(const Connection& connection, std::chrono::milliseconds timeout) {
   const server::ServerInfoS& info = connection.info();
-  return !server::InFileMode(info) && connection.AwaitServer(info.dac_requests_changed, timeout);
+  return connection.AwaitServer(info.dac_requests_changed, timeout, [&] { return server::InFileMode(info); });
 }
 
 }  // namespace
