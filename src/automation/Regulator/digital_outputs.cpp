@@ -119,10 +119,13 @@ class PwmChannel final : public Switch {
 
  private:
   void Write(const Drive& drive) override {
-    if (!IsStillFirst()) return void(SwitchOff());
-    // The module's channels share one period, which another program may have changed.
-    const int counts = port_.PointAllInfo().pwm.period[kModule];
-    const auto duty = static_cast<int>(drive.pwm_duty * counts + rounding_);
+    // The module's channels share one period, which another program may have changed. The server's table may hold one
+    // that the module has never got.
+    qxadc::DeviceInfoBlock block{};
+    if (!IsStillFirst() || server::CallModule(module_, qxadc::AdcGetInfo, &block) != qxadc::kOk) {
+      return void(SwitchOff());
+    }
+    const auto duty = static_cast<int>(drive.pwm_duty * block.pwm.period + rounding_);
     if (is_running_ == true && duty == duty_) return;
     duty_ = duty;
     // The duty first, or the channel would start with an old one.

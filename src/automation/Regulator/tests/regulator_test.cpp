@@ -300,6 +300,10 @@ TEST(Regulator, ItsPwmChannelKeepsItsShareWhenAnotherProgramChangesTheModulesFre
   ASSERT_EQ(other.SetFreqPWM(0, 48, 100), 0);
   ASSERT_TRUE(bench.WaitForPort(0, 1));
   EXPECT_TRUE(bench.WaitForPort(0, 0.4));
+  // So it stays when one is killed before the module has taken its frequency.
+  other.PointAllInfo().pwm.period[0] = 1000;
+  other.WaitSeconds(0, 1);
+  EXPECT_TRUE(bench.WaitForPort(0, 0.4));
 }
 
 TEST(Regulator, SwitchesItsLineOffAgainWhenAnotherProgramBringsItBack) {
