@@ -444,6 +444,24 @@ TEST_F(EthernetSlot, AnAnswerThatIsLeftOutConfirmsNoStopAndEndsWithTheConnection
   EXPECT_TRUE(WaitFor([this] { return slot_->GetDigInput({}, caller_) == 0; }));
 }
 
+TEST_F(EthernetSlot, ASlowModuleKeepsItsLinkWhenAnAnswerIsGivenUpBeforeItsTime) {
+  OpenQuietly(19);
+  std::atomic<int> requests = 0;
+  script_.SetAnswer([&](const QByteArray& request) {
+    ++requests;
+    clock_.SleepFor(950ms);
+    return usual_answer_(request);
+  });
+  auto asked = std::async(std::launch::async, [this] { return slot_->GetDigInput({}, caller_); });
+  ASSERT_TRUE(WaitFor([&] { return requests == 1; }));
+  clock_.SleepFor(500ms);
+  slot_->GiveUpAnswer();
+  EXPECT_NE(asked.get(), 0u);
+  slot_->Stop({}, for_dac_);
+  EXPECT_TRUE(WaitFor([this] { return slot_->GetDigInput({}, caller_) == 0; }));
+  EXPECT_EQ(requests, 3) << "a new connection begins with others";
+}
+
 TEST_F(EthernetSlot, AStopDuringAFileLeavesAUsableLinkThoughTheModuleTakesNoNewConnectionForLong) {
   OpenQuietly(19);
   ASSERT_EQ(slot_->Start({}, caller_), 0u);

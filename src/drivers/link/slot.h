@@ -161,6 +161,7 @@ class Slot {
     std::optional<qxadc::CardCommand> answer;
     qxadc::CommandCode awaited_code{};          ///< Of the last request.
     platform::Clock::SteadyTime asked_at{};     ///< The same.
+    platform::Clock::SteadyTime overdue_at{};   ///< Of the first request whose answer is due.
     std::deque<qxadc::CardCommand> raw_frames;  ///< That came unasked, for `ReceiveCommand`.
     platform::Clock::SteadyTime last_answer{};
 

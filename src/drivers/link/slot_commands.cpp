@@ -43,6 +43,7 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
     state.answer.reset();
     state.awaited_code = frame.code;
     state.asked_at = context_.clock.Now();
+    if (!is_behind_others) state.overdue_at = state.asked_at + answer_time.value_or(t);
     ++state.answers_due;
     return true;
   };
@@ -61,7 +62,8 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
   // A module that answers the later requests but has left one out would owe that for as long as the connection lasts.
   const auto answers_others = [](const State& state) { return state.answers_due > 0 && state.answer; };
   if (is_behind_others && state_.With(answers_others) &&
-      !state_.Await(is_over, context_.clock.Now() + kPatienceForLateAnswer)) {
+      !state_.Await(is_over, context_.clock.Now() + kPatienceForLateAnswer) &&
+      state_.With([this](const State& state) { return context_.clock.Now() >= state.overdue_at; })) {
     CommandSocket().AbortLink();
   }
   frame = answer.value_or(frame);
