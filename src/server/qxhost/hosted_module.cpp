@@ -92,6 +92,8 @@ qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
 
 qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId user) {
   const std::scoped_lock lock(request_mutex_);
+  // Later it would also take back what this request switches on.
+  if (request.operation == Operation::kWriteDigitalPort) SwitchOffWhatOutlastedLink();
   if (request.revision != 0 && request.revision != revision_) return {.stale = 1};
   qxadc::Reply reply;
   served_user_ = user;
@@ -134,7 +136,7 @@ void HostedModule::Forget(UserId user) {
 void HostedModule::KeepSwitched(UserId user) {
   const std::scoped_lock lock(request_mutex_);
   std::ranges::replace(switchers_, user, kNobody);
-  held_lines_ = LinesOf(Held());
+  held_ = Held().to_ullong();
 }
 
 void HostedModule::SwitchAllOff() {
@@ -164,7 +166,7 @@ void HostedModule::NoteSwitching(const SwitchedOn& before, UserId user) {
   for (std::size_t output = 0; output < now.size(); ++output) {
     if (now[output] != before[output]) switchers_[output] = now[output] ? user : kNobody;
   }
-  held_lines_ = LinesOf(Held());
+  held_ = Held().to_ullong();
 }
 
 Status HostedModule::SwitchOff(const SwitchedOn& outputs) {
@@ -305,10 +307,15 @@ Status HostedModule::Stop(Side side) {
   return status;
 }
 
+void HostedModule::SwitchOffWhatOutlastedLink() {
+  if (!outputs_outlast_link_ || module_->Link() != qxadc::kLinkReady) return;
+  outputs_outlast_link_ = SwitchOff(Held()) != qxadc::kOk;
+}
+
 void HostedModule::RepeatCommands() {
   constexpr std::chrono::seconds kPause{1};
-  if (module_->Link() != qxadc::kLinkReady && held_lines_ != 0) lines_outlast_link_ = true;
-  const bool is_due = module_->IsInDoubt() || stops_due_[0] || stops_due_[1] || lines_outlast_link_;
+  if (module_->Link() != qxadc::kLinkReady && held_ != 0) outputs_outlast_link_ = true;
+  const bool is_due = module_->IsInDoubt() || stops_due_[0] || stops_due_[1] || outputs_outlast_link_;
   const auto now = std::chrono::steady_clock::now();
   if (!is_due || is_repeating_ || now < next_repetition_ || module_->Link() != qxadc::kLinkReady) return;
   next_repetition_ = now + kPause;
@@ -320,8 +327,7 @@ void HostedModule::RepeatCommands() {
     for (const Side side : {Side::kDac, Side::kAdc}) {
       if (status == qxadc::kOk && stops_due_[static_cast<int>(side)]) status = Stop(side);
     }
-    // Whoever holds them could not switch them off meanwhile, and may have turned to another output.
-    if (status == qxadc::kOk && lines_outlast_link_) lines_outlast_link_ = SwitchOff(Held()) != qxadc::kOk;
+    if (status == qxadc::kOk) SwitchOffWhatOutlastedLink();
     if (status == qxadc::kOk && module_->IsInDoubt()) module_->EndDoubt();
     revision_ = NewNumber();
     is_repeating_ = false;

@@ -49,7 +49,7 @@ class HostedModule {
   /// Switches off what any user has switched on, who will not control it while the computer sleeps.
   void SwitchAllOff();
   /// The digital lines among that. Does not wait for a request that is being served.
-  std::uint32_t HeldLines() const { return held_lines_; }
+  std::uint32_t HeldLines() const { return static_cast<std::uint32_t>(held_); }
 
  private:
   static constexpr std::size_t kLines = 32;
@@ -71,6 +71,9 @@ class HostedModule {
   qxadc::Status Stop(qxadc::Side side);
   void CutOffDac(const qxadc::DeviceInfoBlock& block);
   void JournalLostBlocks();
+  /// Whoever holds what was on when the link was lost could not switch it off meanwhile, and may have turned to another
+  /// output.
+  void SwitchOffWhatOutlastedLink();
   /// What the device has not confirmed is told to it until it does. An output would stay on or too loud otherwise.
   void RepeatCommands();
   std::atomic<UserId>& Starter(qxadc::Side side) { return starters_[side == qxadc::Side::kAdc ? 0 : 1]; }
@@ -87,7 +90,7 @@ class HostedModule {
   std::atomic<UserId> served_user_ = kNobody;  ///< Whose request is under way.
   std::array<std::atomic<UserId>, 2> starters_{};
   std::array<UserId, SwitchedOn().size()> switchers_{};  ///< By whom each output has been switched on.
-  std::atomic<std::uint32_t> held_lines_ = 0;
+  std::atomic<std::uint64_t> held_ = 0;                  ///< What is on and has a user, as `SwitchedOn`.
   std::atomic<UserId> exclusive_user_ = kNobody;
   std::atomic<std::uint64_t> revision_;
 
@@ -100,8 +103,8 @@ class HostedModule {
 
   DacWatchdog watchdog_;
   std::atomic<std::uint64_t> dac_starts_ = 0;
-  std::array<std::atomic<bool>, 2> stops_due_{};  ///< By `Side`.
-  std::atomic<bool> lines_outlast_link_ = false;  ///< They go off when it is back.
+  std::array<std::atomic<bool>, 2> stops_due_{};    ///< By `Side`.
+  std::atomic<bool> outputs_outlast_link_ = false;  ///< They go off when it is back.
   std::atomic<bool> is_repeating_ = false;
   std::optional<platform::JobThread> errands_;  ///< What publishing must not wait for.
 };

@@ -94,6 +94,44 @@ TEST(Rack, ALineGoesOffThoughAnotherUserHasExclusiveAccess) {
   EXPECT_EQ(module->GetData().digital_output, 0b10u);
 }
 
+TEST(Rack, WhatWasOnWhenItsLinkWasLostGoesOffWhenThatIsBackAndWhatIsSwitchedOnThenStaysOn) {
+  using qxadc::Operation;
+  constexpr qxadc::Address kAddress{17, 0};
+  const auto module = std::make_shared<simulator::SimulatedModule>(
+      simulator::ParseRig(test::RigText({{.type = kAddress.type, .more_keys = R"("network": "ready")"}}))[0]);
+  Rack rack;
+  ASSERT_TRUE(rack.Plug(kAddress, 1, module));
+  const auto hosted = rack.Find(kAddress);
+  const auto is_on = [&] {
+    const qxadc::DeviceInfoBlock block = module->GetData();
+    return block.digital_output != 0 || block.pwm.running[1] != 0;
+  };
+  const auto switch_on = [&](Operation operation) {
+    qxadc::DeviceInfoBlock block = module->GetData();
+    if (operation == Operation::kPutData) block.pwm.running[1] = 1;
+    if (operation == Operation::kWriteDigitalPort) block.digital_output = 1;
+    ASSERT_EQ(hosted->Serve({.operation = operation, .block = block}, 1).status, qxadc::kOk);
+  };
+  const auto lose_link_for_a_moment = [&] {
+    simulator::Surroundings surroundings;
+    surroundings.link_lost = true;
+    module->SetSurroundings(surroundings);
+    hosted->Publish();
+    surroundings.link_lost = false;
+    module->SetSurroundings(surroundings);
+  };
+  for (const Operation operation : {Operation::kPutData, Operation::kWriteDigitalPort}) {
+    switch_on(operation);
+    lose_link_for_a_moment();
+    EXPECT_TRUE(test::WaitFor([&] { return !is_on(); }));
+  }
+  switch_on(Operation::kWriteDigitalPort);
+  lose_link_for_a_moment();
+  switch_on(Operation::kWriteDigitalPort);
+  test::RunEventsFor(std::chrono::milliseconds(1500));
+  EXPECT_TRUE(is_on());
+}
+
 TEST(DacWatchdog, IsArmedByTheFirstSignAndTripsOnceAfterTwoSecondsOrHalfALap) {
   using namespace std::chrono_literals;
   const auto start = std::chrono::steady_clock::now();
