@@ -268,10 +268,11 @@ void device::paste(const clipboard& record) {
     return (now.lines & ~before.lines) | (now.flags ^ before.flags);
   };
   const PortEdits edits = port_edits();
-  const std::uint32_t lines = since(record.edits.outputs, edits.outputs) | since(record.edits.enables, edits.enables);
-  if (lines == 0) return;
-  if (record.outputs) set_digital_outputs(*record.outputs, lines);
-  if (record.output_enables) set_digital_output_enables(*record.output_enables, lines);
+  const std::uint32_t outputs = since(record.edits.outputs, edits.outputs);
+  const std::uint32_t enables = since(record.edits.enables, edits.enables);
+  if ((outputs | enables) == 0) return;
+  if (record.outputs && outputs != 0) set_digital_outputs(*record.outputs, outputs);
+  if (record.output_enables && enables != 0) set_digital_output_enables(*record.output_enables, enables);
   unsaved_->SetPort(type(), serial(), record.edits);
 }
 

@@ -29,14 +29,14 @@ void CDigPortTab::Refresh() {
 }
 
 void CDigPortTab::WriteLines(std::uint32_t mask) {
-  // A program may have switched lines since the last refresh.
+  // The other word may be a program's, which has perhaps changed it since the last refresh.
   if (sender() == outputs_) {
+    module_.set_digital_outputs(outputs_->Flags(), mask);
     enables_->SetFlags(module_.digital_output_enables());
   } else {
+    module_.set_digital_output_enables(enables_->Flags(), mask);
     outputs_->SetFlags(module_.digital_outputs());
   }
-  module_.set_digital_outputs(outputs_->Flags(), mask);
-  module_.set_digital_output_enables(enables_->Flags(), mask);
   // Until the next refresh: a line that is not driven is pulled up.
   const std::uint32_t levels = outputs_->Flags() | ~enables_->Flags();
   inputs_->SetFlags((inputs_->Flags() & ~mask) | (levels & mask));

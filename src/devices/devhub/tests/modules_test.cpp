@@ -397,16 +397,28 @@ TEST(DigitalPort, SettingALineLeavesAloneWhatAProgramSwitchesAtThatMoment) {
   }
 }
 
-TEST(DigitalPort, EnablingLinesLeavesTheirOutputsAsAProgramHasJustSwitchedThem) {
+TEST(DigitalPort, EnablingLinesLeavesTheirOutputsToThePrograms) {
   const test::Rig rig({.inputs = {Dc(0)}});
   test::Client client;
   Hub hub;
-  client.SetDigOutput(0, 0b001);
+  for (const char* button : {"cancel", "ok"}) {
+    client.SetDigOutput(0, 0b001);
+    hub.Edit(kModuleRow, button, [&](QWidget& dialog) {
+      Page(dialog, "Цифровой порт");
+      client.SetDigOutput(0, 0b010);
+      Click(Control(dialog, "enable"));
+      EXPECT_EQ(client.GetDigOutput(0), 0b010);
+      client.SetDigOutput(0, 0);
+    });
+    EXPECT_EQ(client.GetDigOutput(0), 0) << "a heater whose program has ended, after " << button;
+  }
+  hub.WaitForAutosave();
+  const formats::DeviceSettings saved = formats::ReadDevicesConfig(DevicesPath()).at(0).settings;
+  EXPECT_EQ(saved.DigitalOutput, 0) << "it would come on at each start";
+  EXPECT_EQ(saved.DigitalOutEnable, client.GetDigOutEnable(0));
+
   hub.Edit(kModuleRow, "ok", [&](QWidget& dialog) {
     Page(dialog, "Цифровой порт");
-    client.SetDigOutput(0, 0b010);
-    Click(Control(dialog, "enable"));
-    EXPECT_EQ(client.GetDigOutput(0), 0b010);
     client.SetDigOutEnable(0, 0b010);
     Click(Control(dialog, "output 1"));
     EXPECT_EQ(client.GetDigOutEnable(0), 0b010);
