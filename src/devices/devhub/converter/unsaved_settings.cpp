@@ -15,13 +15,8 @@ using Block = UnsavedSettings::Block;
 /// What is stored while the server gives out settings, it gives out within that time.
 constexpr std::chrono::seconds kLongestToNextLook{1};
 
-auto RatesOf(const std::vector<formats::DeviceConfig>& devices) {
-  std::vector<std::array<qint64, 5>> rates;
-  for (const formats::DeviceConfig& device : devices) {
-    const formats::DeviceSettings& settings = device.settings;
-    rates.push_back({device.type, device.serial, settings.ModaADC, settings.Rate, settings.RateDAC});
-  }
-  return rates;
+std::array<qint64, 3> RatesOf(const formats::DeviceConfig& device) {
+  return {device.settings.ModaADC, device.settings.Rate, device.settings.RateDAC};
 }
 
 /// Empty while it is damaged. The server then goes by what it held before.
@@ -131,10 +126,7 @@ void UnsavedSettings::GiveBack(const server::ServerInfoS& info) {
   if (listed == listed_ || std::ranges::any_of(listed, IsGettingSettings)) return;
   const std::vector<Identity> before = std::exchange(listed_, std::move(listed));
   const File file = LoadFile();
-  if (file) {
-    if (RatesOf(*file) != RatesOf(given_)) rates_changed_at_ = std::chrono::steady_clock::now();
-    given_ = *file;
-  }
+  if (file) NoteRates(*file);
   Follow(file);
   for (const auto& [identity, module] : modules_) {
     const auto [type, serial] = identity;
@@ -173,10 +165,21 @@ bool UnsavedSettings::HasUnsaved() const {
          any(texts_, [](const Text& text) { return text.confirmed != text.stored; });
 }
 
+void UnsavedSettings::NoteRates(std::span<const formats::DeviceConfig> file) {
+  const auto before = std::exchange(given_rates_, {});
+  for (const formats::DeviceConfig& device : file) {
+    const std::pair identity(device.type, device.serial);
+    const auto known = before.find(identity);
+    const bool is_known = known != before.end() && known->second.rates == RatesOf(device);
+    given_rates_.emplace(identity,
+                         is_known ? known->second : GivenRates{RatesOf(device), std::chrono::steady_clock::now()});
+  }
+}
+
 bool UnsavedSettings::AreRatesGiven(const formats::DeviceConfig& stored) const {
-  if (std::chrono::steady_clock::now() - rates_changed_at_ < kLongestToNextLook) return false;
-  const formats::DeviceConfig* const given = formats::FindDevice(given_, stored.type, stored.serial);
-  return given && RatesOf({*given}) == RatesOf({stored});
+  const auto given = given_rates_.find({stored.type, stored.serial});
+  return given != given_rates_.end() && given->second.rates == RatesOf(stored) &&
+         std::chrono::steady_clock::now() - given->second.since >= kLongestToNextLook;
 }
 
 std::optional<Block> UnsavedSettings::Wanted(const formats::DeviceConfig& stored) const {
@@ -195,7 +198,9 @@ std::optional<Description> UnsavedSettings::Wanted(const Input& input, const for
   return Repeated(text->second.stored, text->second.confirmed, DescriptionIn(stored));
 }
 
-void UnsavedSettings::MarkSaved(const formats::DeviceConfig& saved) {
+void UnsavedSettings::MarkSaved(const formats::DeviceConfig& saved, const formats::DeviceConfig* before) {
+  // The module has them already.
+  if (!before || RatesOf(saved) != RatesOf(*before)) given_rates_[{saved.type, saved.serial}] = {RatesOf(saved), {}};
   modules_.erase({saved.type, saved.serial});
   ports_.erase({saved.type, saved.serial});
   for (const formats::ChannelConfig& channel : saved.channels) {

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <functional>
 #include <map>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -73,8 +75,8 @@ class UnsavedSettings {
   /// What a module is to be like whose element of the file is `stored`. Empty when nothing differs from that.
   std::optional<Block> Wanted(const formats::DeviceConfig& stored) const;
   std::optional<Description> Wanted(const Input& input, const formats::ChannelConfig& stored) const;
-  /// The file has them now, and says `saved` of the module.
-  void MarkSaved(const formats::DeviceConfig& saved);
+  /// The file has them now, and says `saved` of the module, where it said `before` if anything.
+  void MarkSaved(const formats::DeviceConfig& saved, const formats::DeviceConfig* before);
 
  private:
   using File = std::optional<std::vector<formats::DeviceConfig>>;
@@ -102,14 +104,20 @@ class UnsavedSettings {
     void Rebase(const Description& state);
   };
 
+  /// A module's in the file.
+  struct GivenRates {
+    std::array<qint64, 3> rates;
+    std::chrono::steady_clock::time_point since;
+  };
+
   void Follow(const File& file);
+  void NoteRates(std::span<const formats::DeviceConfig> file);
 
   std::map<std::pair<int, int>, Module> modules_;  ///< By type and serial number.
   std::map<std::pair<int, int>, PortEdits> ports_;
-  std::map<Input, Text> texts_;                             ///< Also what is saved, until the server has read it.
-  std::vector<Identity> listed_;                            ///< The server's at the last call of `GiveBack`.
-  std::vector<formats::DeviceConfig> given_;                ///< The file at that time.
-  std::chrono::steady_clock::time_point rates_changed_at_;  ///< There.
+  std::map<Input, Text> texts_;                            ///< Also what is saved, until the server has read it.
+  std::vector<Identity> listed_;                           ///< The server's at the last call of `GiveBack`.
+  std::map<std::pair<int, int>, GivenRates> given_rates_;  ///< At that time.
 };
 
 }  // namespace qelora::devhub::converter

@@ -134,7 +134,9 @@ bool write_devices_cfg(const QString& path, const factory& nodes, UnsavedSetting
     if (!formats::FindDevice(file, device.type, device.serial)) add(device);
   }
   if (!formats::MergeIntoDevicesConfig(path, devices)) return false;
-  for (const formats::DeviceConfig& device : devices) unsaved.MarkSaved(device);
+  for (const formats::DeviceConfig& device : devices) {
+    unsaved.MarkSaved(device, formats::FindDevice(file, device.type, device.serial));
+  }
   return true;
 }
 

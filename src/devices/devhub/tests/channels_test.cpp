@@ -542,7 +542,6 @@ TEST(Saving, SparesARateThatIsStoredJustAfterTheServersLook) {
 
 TEST(Saving, LeavesAModuleItsRateAlsoRightAfterTheServersLook) {
   const test::Rig rig({.inputs = {Dc(0)}});
-  test::SaveDevicesConfig(test::DeviceAsItIs(1));
   test::Client client;
   Hub hub;
   hub.Row("Sig_1_1");
