@@ -6,12 +6,14 @@
 
 #include "platform/clock.h"
 #include "qxadc/device_info.h"
+#include "server/shared/listed_module.h"
 #include "sync/Synchronization/source.h"
 
 namespace qelora::synchronization {
 
 /// Keeps a module open and its serial port buffering, and brings both back after a failure. The pauses that the port
-/// needs pass between calls, so none of these waits.
+/// needs pass between calls, so none of these waits. The module's number may pass to another one while it is unplugged:
+/// that one is left alone, and the module is found under whatever number it comes back.
 class ModuleLink {
  public:
   /// The row must outlive this.
@@ -31,7 +33,7 @@ class ModuleLink {
   /// The module's state, just asked for; empty when it does not answer.
   std::optional<qxadc::DeviceInfoBlock> ReadStatus() const;
   /// The same with the present time of its PTP clock.
-  std::optional<qxadc::DeviceInfoBlock> ReadClock() const;
+  std::optional<qxadc::DeviceInfoBlock> ReadClock();
   void SetDeviceTime(std::int64_t time_s) const;
 
  private:
@@ -41,9 +43,16 @@ class ModuleLink {
   void Schedule(Step step);
   Reading Recover();
   bool IsLost() const;
-  bool Reopen() const;
+  bool IsAt(int number) const;
+  bool Reopen();
+
+  template <typename Function, typename... Arguments>
+  int Call(Function function, Arguments... arguments) const {
+    return server::CallModule({row_.type, number_, row_.serial}, function, arguments...);
+  }
 
   const SyncSourceRow& row_;
+  int number_;  ///< The module's present one, within its type.
   const platform::Clock& clock_;
   int baud_;
   Step step_ = Step::kRead;

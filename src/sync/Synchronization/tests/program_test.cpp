@@ -195,6 +195,24 @@ TEST(Synchronization, ShowsNothingOldOfAModuleWithAReceiverAndAClock) {
   EXPECT_NE(test::TextOf(window["time"]), "");
 }
 
+TEST(Synchronization, ARowStaysWithItsModuleWhenAnotherOfItsTypeTakesThatOnesPlace) {
+  const auto timed = [](int serial, int satellites, int offset_s) {
+    const QString keys = R"("gps": {"satellites": %1, "offset": %2}, "ptp": {"offset": %2})";
+    return TimedModule(keys.arg(satellites).arg(offset_s), serial);
+  };
+  const test::Rig rig({timed(1, 4, 0), timed(2, 5, -7)});
+  SyncWindow window;
+  ASSERT_TRUE(window.WaitForStatus("Спутники 4 (4), Сдвиг   0."));
+  rig.Rewrite({timed(2, 5, -7), timed(1, 6, 0)});
+  EXPECT_TRUE(window.WaitForStatus("Спутники 6 (6), Сдвиг   0."));
+  EXPECT_TRUE(window.IsGreen(0) && window.IsGreen(1));
+  rig.Rewrite(timed(2, 5, -7));
+  EXPECT_TRUE(WaitForText(window["time"], ""));
+  EXPECT_FALSE(window.IsGreen(0));
+  EXPECT_TRUE(window.IsGreen(1));
+  EXPECT_EQ(test::CountInJournal("установка часов на"), 0) << "that one is not the recorded source";
+}
+
 /// Waits for a restart on a whole second other than `earlier_s`, and for the ramps of so many modules from that moment.
 double ExpectTimedStart(test::Client& client, double earlier_s, int modules, int clock_offset_s) {
   constexpr int kAdvanceS = 5;
