@@ -105,7 +105,7 @@ bool Engine::PollDeviceTime(int row) {
   source.state.answered = block.has_value();
   if (!block) {
     source.failed = tells_time;
-    if (clock_.Now() - source.reference.taken >= kOldestReference) source.state.texts.time.clear();
+    if (clock_.Now() - source.reference.taken >= kOldestReference) ForgetClock(row);
     return false;
   }
   NoteAnswer(source);
@@ -132,11 +132,22 @@ bool Engine::PollDeviceTime(int row) {
   return true;
 }
 
+void Engine::ForgetClock(int row) {
+  Source& source = sources_[row];
+  source.state.texts.time.clear();
+  if (rows_[row].has_gps) return;
+  source.state.texts.status.clear();
+  source.clock_offset_us = 0;
+}
+
 void Engine::ShowLargestOffset() {
   const auto distance = [](const Source& source) { return std::abs(source.clock_offset_us); };
   const double largest_us = std::ranges::max_element(sources_, {}, distance)->clock_offset_us;
   for (int row = 0; row < std::ssize(rows_); ++row) {
-    if (rows_[row].has_ptp && !rows_[row].has_gps) sources_[row].state.texts.position = LargestOffsetText(largest_us);
+    if (!rows_[row].has_ptp || rows_[row].has_gps) continue;
+    DisplayTexts& texts = sources_[row].state.texts;
+    const bool is_silent = rows_[row].ReadsModuleClock() && texts.status.isEmpty();
+    texts.position = is_silent ? QString() : LargestOffsetText(largest_us);
   }
 }
 

@@ -101,6 +101,8 @@ class Engine {
   // The modules' clocks and the start.
   /// True when the recorded source has told a time to start by.
   bool PollDeviceTime(int row);
+  /// Nothing of a clock that is silent is shown in place of the present.
+  void ForgetClock(int row);
   void ShowLargestOffset();
   void NoteAnswer(Source& source);
   enum class Await { kRecordedSource, kAllPtpClocks };

@@ -192,9 +192,11 @@ void CSynchronizationDlg::Refresh() {
     const SourceState& state = engine_->State(row);
     devices_->ShowState(row, state);
     if (!rows_[row].has_gps || !satellites_->isVisible()) continue;
-    if (std::exchange(shown_sentences_[row], state.sentences) != state.sentences) {
-      satellites_->UpdateSatelliteColumn(receiver, state.navigation.satellites);
-    }
+    const bool is_silent = state.texts.status.isEmpty();
+    const std::int64_t sentences = is_silent ? -1 : state.sentences;
+    if (std::exchange(shown_sentences_[row], sentences) == sentences) continue;
+    const std::span<const Satellite> satellites = state.navigation.satellites;
+    satellites_->UpdateSatelliteColumn(receiver, is_silent ? std::span<const Satellite>() : satellites);
   }
   const int selected = devices_->SelectedRow();
   const auto& [time, position, status] = engine_->Texts(selected);

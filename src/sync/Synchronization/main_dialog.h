@@ -53,7 +53,7 @@ class CSynchronizationDlg : public frame::Instrument<SyncSettings> {
   std::optional<Engine> engine_;
   QTimer poll_timer_;
   QTimer use_timer_;
-  /// By row: the count of sentences at which its satellites were last shown.
+  /// By row: the count of sentences at which its satellites were last shown; -1 while it is silent and has none.
   std::vector<std::int64_t> shown_sentences_;
 
   CDeviceTable* devices_ = nullptr;

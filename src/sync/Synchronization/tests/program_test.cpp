@@ -185,14 +185,29 @@ TEST(Synchronization, ShowsNothingOldOfAModuleWithAReceiverAndAClock) {
   const test::Rig rig(station(9600));
   SyncWindow window;
   ASSERT_TRUE(window.WaitForStatus("Спутники"));
+  const QTableWidget& satellites = test::Control<QTableWidget>(window, "satellites");
+  EXPECT_TRUE(WaitFor([&] { return satellites.item(0, 1)->text() != ""; }));
   rig.Rewrite(station(19200));
   EXPECT_TRUE(WaitForText(window["status"], ""));
+  EXPECT_EQ(satellites.item(0, 1)->text(), "");
   EXPECT_NE(test::TextOf(window["time"]), "") << "its clock goes on";
   rig.UnplugAll();
   EXPECT_TRUE(WaitForText(window["time"], ""));
   rig.Rewrite(station(9600));
   EXPECT_TRUE(window.WaitForStatus("Спутники"));
   EXPECT_NE(test::TextOf(window["time"]), "");
+}
+
+TEST(Synchronization, ShowsNothingOldOfAClockThatIsGone) {
+  const test::RigModule early = TimedModule(R"("ptp": {"offset_ns": 1500})", 1);
+  const test::RigModule late = TimedModule(R"("ptp": {"offset_ns": -250})", 2);
+  const test::Rig rig({early, late});
+  SyncWindow window;
+  ASSERT_TRUE(WaitForText(window["position"], "Макс. сдвиг 1.500 мкс"));
+  rig.Rewrite(late);
+  for (const char* display : {"time", "position", "status"}) EXPECT_TRUE(WaitForText(window[display], "")) << display;
+  QTest::keyClick(&window.devices, Qt::Key_Down);
+  EXPECT_TRUE(WaitForText(window["position"], "Макс. сдвиг -0.250 мкс"));
 }
 
 TEST(Synchronization, ARowStaysWithItsModuleWhenAnotherOfItsTypeTakesThatOnesPlace) {
