@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
-#include <vector>
+#include <numeric>
 
 #include "dsp/statistics.h"
 
@@ -85,11 +85,25 @@ std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const fl
 }
 
 void ShockDetector::TakeCapture(const Pair<std::span<const float>>& capture, std::int64_t end) {
-  for (const Side side : kSides) {
-    const std::int64_t first = end - std::ssize(capture[side]);
-    if (Trigger(side) >= first && Trigger(side) < end) continue;
-    if (const std::optional<std::size_t> index = FindCrossing(side, capture[side], 0)) triggers_[side] = first + *index;
+  const Side earlier = Trigger(kReference) <= Trigger(kMeasured) ? kReference : kMeasured;
+  const Side later = earlier == kReference ? kMeasured : kReference;
+  const std::int64_t trigger = Trigger(earlier);
+  const std::vector<std::int64_t> shocks = FindShocks(later, capture[later], end);
+  for (const std::int64_t shock : shocks) {
+    if (std::abs(shock - trigger) < std::abs(Trigger(later) - trigger)) triggers_[later] = shock;
   }
+  if (!shocks.empty()) return;
+
+  // Its farthest sample may be that of a neighbour: it is looked for halfway to those.
+  const std::int64_t first = end - std::ssize(capture[later]);
+  std::int64_t from = first;
+  std::int64_t to = end;
+  for (const std::int64_t shock : FindShocks(earlier, capture[earlier], end)) {
+    if (shock < trigger) from = std::midpoint(shock, trigger);
+    if (shock > trigger) to = std::min(to, std::midpoint(trigger, shock));
+  }
+  if (from == first && to == end) return;
+  triggers_[later] = from + FarthestFromMean(later, capture[later].subspan(from - first, to - from));
 }
 
 void ShockDetector::Restart() {
@@ -122,6 +136,19 @@ std::optional<std::size_t> ShockDetector::FindCrossing(Side side, std::span<cons
     if ((rule_.positive_only ? deviation : std::abs(deviation)) > noise.threshold) return i;
   }
   return std::nullopt;
+}
+
+std::vector<std::int64_t> ShockDetector::FindShocks(Side side, std::span<const float> capture, std::int64_t end) const {
+  const std::size_t shortest_quiet = capture.size() / 20;
+  std::vector<std::int64_t> shocks;
+  std::size_t quiet_from = 0;
+  for (auto i = FindCrossing(side, capture, 0); i; i = FindCrossing(side, capture, *i + 1)) {
+    if (shocks.empty() || *i - quiet_from > shortest_quiet) {
+      shocks.push_back(end - std::ssize(capture) + static_cast<std::int64_t>(*i));
+    }
+    quiet_from = *i + 1;
+  }
+  return shocks;
 }
 
 std::size_t ShockDetector::FarthestFromMean(Side side, std::span<const float> block) const {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "analysis/modalscope/pair.h"
 
@@ -37,8 +38,8 @@ class ShockDetector {
   /// Takes the blocks that end before sample `end`. Returns the end of the capture, which has the earlier trigger in
   /// its middle, once that lies in the past.
   std::optional<std::int64_t> Process(const Pair<std::span<const float>>& blocks, std::int64_t end);
-  /// The capture tells when a shock struck that had reached one channel before the noise was learnt: that one has
-  /// triggered on the next.
+  /// The capture tells when the shock of the earlier trigger reached the other channel, which may have triggered on
+  /// another one: that had reached it before the noise was learnt, or never crosses the threshold there.
   void TakeCapture(const Pair<std::span<const float>>& capture, std::int64_t end);
   /// Learns the noise anew, and drops the shock that it is following, if any.
   void Restart();
@@ -54,6 +55,8 @@ class ShockDetector {
   bool HasShock(Side side, std::span<const float> block) const;
   /// The first sample from `from` on that is beyond the threshold.
   std::optional<std::size_t> FindCrossing(Side side, std::span<const float> block, std::size_t from) const;
+  /// Where the shocks of a capture begin. One may ring across the threshold.
+  std::vector<std::int64_t> FindShocks(Side side, std::span<const float> capture, std::int64_t end) const;
   std::size_t FarthestFromMean(Side side, std::span<const float> block) const;
   std::int64_t EarlierTrigger() const;
 

@@ -194,17 +194,32 @@ TEST(Detection, TheDelayOfEqualPulsesIsThatOfTheirCrossingsWhereverABlockEnds) {
 }
 
 TEST(Detection, TheDelayIsThatOfOneShockAlsoWhenItHadReachedAChannelBeforeTheNoiseWasLearnt) {
+  for (const int apart : {800, 300}) {  // The next shock lies beyond the capture, or within it.
+    Pair<std::vector<float>> both{NoiseOf(4000, 0.01, 1), NoiseOf(4000, 0.01, 2)};
+    for (int start = 1090; start < 2000; start += apart) {
+      both[kReference] = WithHalfSine(both[kReference], start, 5, 10);
+      both[kMeasured] = WithHalfSine(both[kMeasured], start + 20, 5, 10);
+    }
+    // The first pulse lies in a part that is left out, and before the block.
+    for (const int first_end : {2000, 2095}) {
+      const std::optional<Snapshot> capture = FirstCapture({}, both, first_end);
+      ASSERT_TRUE(capture && capture->shock);
+      const Pair<double>& trigger_s = capture->shock->trigger_s;
+      EXPECT_NEAR(trigger_s[kMeasured] - trigger_s[kReference], 0.02, 0.0011) << apart << ' ' << first_end;
+    }
+  }
+}
+
+TEST(Detection, AChannelThatNeverCrossesGivesItsExtremeInTheShockThatTriggered) {
   Pair<std::vector<float>> both{NoiseOf(4000, 0.01, 1), NoiseOf(4000, 0.01, 2)};
-  for (const int start : {1090, 1890}) {
+  for (const auto& [start, peak] : {std::pair(2000, -5), {2300, -8}}) {
     both[kReference] = WithHalfSine(both[kReference], start, 5, 10);
-    both[kMeasured] = WithHalfSine(both[kMeasured], start + 20, 5, 10);
+    both[kMeasured] = WithHalfSine(both[kMeasured], start + 20, 5, peak);
   }
-  for (const int first_end : {2000, 2095}) {  // The first pulse lies in a part that is left out, and before the block.
-    const std::optional<Snapshot> capture = FirstCapture({}, both, first_end);
-    ASSERT_TRUE(capture && capture->shock);
-    const Pair<double>& trigger_s = capture->shock->trigger_s;
-    EXPECT_NEAR(trigger_s[kMeasured] - trigger_s[kReference], 0.02, 0.0011) << first_end;
-  }
+  const std::optional<Snapshot> capture = FirstCapture({.rule = {.positive_only = true}}, both);
+  ASSERT_TRUE(capture && capture->shock);
+  const Pair<double>& trigger_s = capture->shock->trigger_s;
+  EXPECT_NEAR(trigger_s[kMeasured] - trigger_s[kReference], 0.021, 0.0021);
 }
 
 TEST(Detection, InvertsAndNormalisesOnlyAfterThePulseIsMeasured) {
