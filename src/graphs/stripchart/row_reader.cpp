@@ -35,6 +35,8 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
   RecordingPlan plan = PlanRecording(settings, channels);
   const double time_zero_s = port().GetStartTime();
   const bool is_for_record = port().IsFileGPS() != 0;
+  // What has changed since the last pass may be as the new plan says, unlike the samples before it.
+  if (is_for_record == is_for_record_) LookAtScales();
   if (plan != plan_ || time_zero_s != time_zero_s_ || is_for_record != is_for_record_) recorder_.reset();
   plan_ = std::move(plan);
   time_zero_s_ = time_zero_s;
@@ -48,6 +50,7 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
   FollowServerTime();
   if (recorded_s_) recorded_s_ = std::max(*recorded_s_, rescaled_s_);
   is_rescaled_ = false;
+  met_ = plan_.rows;
   if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this), recorded_s_);
   forecasts_.assign(channels_.size(), {});
   Resume();
@@ -76,6 +79,7 @@ RowReader::Next RowReader::RunPass() {
   // The server tells of a record up to a second after its time has become the record's, which may still stand where an
   // earlier one was left. Counted in it, the rows would get gaps for seconds that they have points for.
   if ((port().IsFileGPS() != 0) != is_for_record_) return Next::kAfterPollInterval;
+  LookAtScales();
   if (AwaitsNewPlan()) return Next::kAfterPollInterval;
   const bool is_behind = recorder_->Advance();
   while (std::optional<IntervalPoints> points = recorder_->TakePoints()) {
@@ -102,15 +106,20 @@ void RowReader::FollowServerTime() {
     recorded_s_ = LiveStart();
     rescaled_s_ = 0;
     is_rescaled_ = false;
+    met_ = plan_.rows;
   }
   if (recorder_ && is_for_record_ && server_time_s_ > before_s + kShortestLeapS) {
     GoOnFrom(std::floor(server_time_s_));  // The event will tell whole seconds too.
   }
 }
 
+void RowReader::LookAtScales() {
+  for (dataport::ChannelCursor& channel : channels_) channel.Follow();
+  for (int row = 0; row < std::ssize(channels_); ++row) NewestTime(row);
+}
+
 bool RowReader::AwaitsNewPlan() {
   constexpr double kLongestWaitS = 5;
-  for (int row = 0; row < std::ssize(channels_); ++row) NewestTime(row);
   return is_rescaled_ && ServerTime() < rescaled_s_ + kLongestWaitS;
 }
 
@@ -128,19 +137,21 @@ void RowReader::NoteRecorded(double time_s) {
 
 std::optional<double> RowReader::NewestTime(int row) {
   const dataport::ChannelCursor& channel = channels_[row];
-  const RowPlan& plan = plan_.rows[row];
   // Asked first: a new scale is told before its first sample.
   const double time_s = port().CurrentTime(channel.index());
+  RowPlan present = plan_.rows[row];
+  present.channel_id = port().ChannelId(channel.index()).value_or(frame::kUnknownChannelId);
+  present.rate_hz = channel.RateHz();
+  present.max_level = port().MaxLevel(channel.index());
+  present.shift = port().ShifLevel(channel.index());
+  if (!channel.IsInPlace()) return std::nullopt;
   // A new rate or sensitivity makes a new plan. Until then blocks would end at the wrong samples, and the points stand
-  // under the old unit.
-  const bool is_as_planned = port().ChannelId(channel.index()) == plan.channel_id && channel.RateHz() == plan.rate_hz &&
-                             port().MaxLevel(channel.index()) == plan.max_level &&
-                             port().ShifLevel(channel.index()) == plan.shift;
-  if (channel.IsInPlace() && !is_as_planned && !std::exchange(is_rescaled_, true)) {
+  // under the old unit. The plan is for the last one of several.
+  if (std::exchange(met_[row], present) != present) {
+    is_rescaled_ = true;
     rescaled_s_ = port().CurrentTime(channel.index());
   }
-  if (!channel.IsInPlace() || !is_as_planned || !IsInService(port(), channel.index()) || time_s < 0)
-    return std::nullopt;
+  if (present != plan_.rows[row] || !IsInService(port(), channel.index()) || time_s < 0) return std::nullopt;
   return time_s;
 }
 

@@ -35,6 +35,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   /// A seek moves the channels before its event arrives, and the time that it skips must not be recorded as gaps. The
   /// event itself can come long after it.
   void FollowServerTime();
+  void LookAtScales();
   /// Whether a row's channel has got another scale. It is recorded from there on as soon as the window has followed.
   bool AwaitsNewPlan();
   void GoOnFrom(double time_s);
@@ -55,6 +56,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   std::optional<double> recorded_s_;  ///< Up to where there are points since the server's time last went back.
   double rescaled_s_ = 0;     ///< Where a row's channel got another scale. What is older is not as `plan_` says.
   bool is_rescaled_ = false;  ///< Since the last `Start`.
+  std::vector<RowPlan> met_;  ///< The rows' plans for their channels as they were at the last look.
   std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
   std::vector<frame::BlockForecast> forecasts_;  ///< By row.

@@ -156,6 +156,29 @@ TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
   }
 }
 
+TEST(Stripchart, NoValueStandsUnderAUnitThatSoonFollowedItsOwn) {
+  for (const auto& [unit, volts_per_unit, log, expected] :
+       {std::tuple("V", 1.0, "V1.dtu", 1), {"mV", 0.001, "mV.dtu", 1000}}) {
+    const test::Rig rig({.bits = 32, .inputs = {test::Dc(1)}});
+    test::SaveSensors(1, "mV", 0.001);
+    Program program;
+    program.Edit([&](Settings& s) {
+      SetRows(s, {{0, Kind::kDc}}, 0.1);
+      platform::WriteField(s.file_base, QString(unit));
+    });
+    ASSERT_TRUE(WaitForLines(5, LogPath(QString(unit) + ".dtu")));
+    for (const auto& [next_unit, next_volts_per_unit] : {std::pair("g", 0.1), {unit, volts_per_unit}}) {
+      test::SaveSensors(1, next_unit, next_volts_per_unit);
+      for (int i = 0; i < 500 && program.port().Conversion(0) != next_unit; ++i) QTest::qSleep(20);
+      QTest::qSleep(300);
+    }
+    ASSERT_TRUE(WaitForLines(static_cast<int>(DataLines(LogPath(log)).size()) + 20, LogPath(log)));
+    for (const QString& line : DataLines(LogPath(log))) {
+      EXPECT_TRUE(line.endsWith("nan") || std::abs(Cell(line, 0) - expected) < 0.01 * expected) << line.toStdString();
+    }
+  }
+}
+
 TEST(Stripchart, AnUnpluggedRowShowsNoDataAndEveryRowKeepsItsChannel) {
   const test::RigModule first{.serial = 1, .inputs = {test::Dc(1)}};
   const test::RigModule second{.serial = 2, .inputs = {test::Dc(2)}};
