@@ -99,7 +99,7 @@ RowReader::Next RowReader::RunPass() {
 
 void RowReader::FollowServerTime() {
   // Playback waits for its readers, so only a seek moves it on by as much between two passes.
-  constexpr double kShortestLeapS = 5;
+  constexpr double kShortestLeapS = 1;
   constexpr double kLargestCorrectionS = 0.05;
   const double before_s = std::exchange(server_time_s_, ServerTime());
   if (server_time_s_ < before_s - kLargestCorrectionS) {

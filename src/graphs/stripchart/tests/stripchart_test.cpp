@@ -410,12 +410,14 @@ TEST(Stripchart, APlayedRecordGivesAPointForEachIntervalAndASeekGivesNone) {
   QTest::qSleep(300);
   ASSERT_TRUE(WaitFor([&] { return program.port().CurrentTime(0) >= 90; }));
   // Nor does a start that leaps ahead give points from before it.
-  ASSERT_TRUE(record.PlayToEnd(96.7));
-  QTest::qSleep(300);
-  ASSERT_TRUE(WaitForLines(12));
+  for (const auto& [start_s, lines] : {std::pair(95.7, 9), {99.2, 11}}) {
+    ASSERT_TRUE(record.PlayToEnd(start_s));
+    QTest::qSleep(300);
+    ASSERT_TRUE(WaitForLines(lines));
+  }
   program.Shutdown();
   EXPECT_TRUE(DataLines().filter("nan").isEmpty());
-  EXPECT_LE(DataLines().size(), 8 + 7);
+  EXPECT_LE(DataLines().size(), 8 + 10);
 }
 
 TEST(Stripchart, APlayedRecordStaysOutOfTheLogOfTheLiveChannelWithItsName) {
