@@ -44,7 +44,8 @@ MainDialog::MainDialog(std::optional<QString> output_name)
   TakeLoudness();
   connect(channel_, &activex::CChanpickCtrl::ChannelPicked, this, [this] {
     RefreshChannels();  // It may have come just now.
-    chosen_ = channels()[channel_->Channel()];
+    played_ = channels()[channel_->Channel()];
+    if (!played_.from_record) chosen_ = played_;
     Restart();
   });
   connect(volume_, &QSlider::valueChanged, this, &MainDialog::TakeLoudness);
@@ -97,6 +98,8 @@ void MainDialog::OnServerModify(int) {
 }
 
 int MainDialog::WantedChannel() const {
+  const std::optional<int> in_record = channels().IsRecord() ? channels().Locate(played_.Ref()) : std::nullopt;
+  if (in_record && played_.from_record) return *in_record;
   if (const std::optional<int> chosen = channels().Locate(chosen_.Ref())) return *chosen;
   return channels().Locate(played_.Ref()).value_or(channels().StandIn(channel_->Channel()));
 }

@@ -44,7 +44,7 @@ class MainDialog : public frame::CDialog_QEL {
   QMessageBox* failure_;
 
   frame::ChannelInfo chosen_;  ///< As it was last listed.
-  frame::ChannelInfo played_;  ///< That one, or in playback the record's at its place.
+  frame::ChannelInfo played_;  ///< That one, or in playback the record's at its place or picked there.
   platform::Wakeup output_failed_{[this] { ShowOutputFailure(); }};
   Player player_{port(), reader(), [this] { output_failed_.Ring(); }};
 };

@@ -3,9 +3,11 @@
 #include <cmath>
 
 #include "measurements/Listener/main_dialog.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/desktop.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -140,6 +142,17 @@ TEST_F(Listener, StaysWithAChannelThatMovesInTheList) {
   EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Chosen"));
   EXPECT_TRUE(plays(0x0404));
   EXPECT_TRUE(ReadFile(sound_.PlayedPath()).contains('\x01')) << "the output was not opened anew";
+}
+
+TEST_F(Listener, IsBackOnItsChannelAfterARecordWhoseChannelWasPicked) {
+  RunningDialog<MainDialog> dialog("card");
+  const QString title = dialog.windowTitle();
+  const LaggingRecord record(client_);
+  EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Tone1"));
+  Choose(Control<QComboBox>(dialog, "channel"), "Tone2");
+  EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Tone2"));
+  client_.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  EXPECT_TRUE(WaitForText(dialog, title));
 }
 
 TEST_F(Listener, JoinsTheSamplesOfASlowChannelByStraightLines) {
