@@ -138,16 +138,45 @@ TEST(EthernetLink, RefusesWhatCannotBeOpened) {
   }
 }
 
-TEST(EthernetLink, ComesBackAfterALossAndTheServerMeasuresAgain) {
-  const Rig rig(Mossa(""));
+/// The samples of the next second come so late at best, by the time that they bear.
+double LeastLag(Client& client, int channel) {
+  const double end_s = client.WaitSeconds(channel, 0.1) + 1;
+  double least_s = std::numeric_limits<double>::infinity();
+  EXPECT_TRUE(WaitFor([&] {
+    const double time_s = client.CurrentTime(channel);
+    least_s = std::min(least_s, client.WorkingTime() - time_s);
+    return time_s > end_s;
+  }));
+  return least_s;
+}
+
+TEST(EthernetLink, ComesBackAfterALossAndTheServerMeasuresAgainInTime) {
+  // The two others begin on one sample, after the module on the link.
+  const RigModule others[] = {{.type = 9, .rate_hz = 25'000, .inputs = {Sine(1000, 1)}},
+                              {.type = 16, .rate_hz = 58'125, .inputs = {Sine(1000, 1)}}};
+  const auto modules = [&](const QString& wire_keys) {
+    return std::vector{others[0], OnEthernet({.type = 14, .inputs = {Sine(kToneHz, 1)}}, OwnAddress(), wire_keys),
+                       others[1]};
+  };
+  const Rig rig(modules(""));
+  for (const RigModule& other : others) {
+    ASSERT_EQ(QxOpen(other.type, 0) | QxSetEnableExtStartADC(other.type, 0, 1), kOk);
+  }
   Client client;
-  client.WaitSeconds(0, 0.05);
-  rig.Rewrite(Mossa(R"("down": true)"));
-  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkCommandLost; }));
-  client.WaitForNoChannel("Sig_1_1");
-  rig.Rewrite(Mossa(""));
-  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkReady; }));
-  ExpectTone(client, client.WaitForChannel("Sig_1_1"));
+  const int linked = client.WaitForChannel("Sig_2_1");
+  EXPECT_NEAR(LeastLag(client, linked), 0, 0.1);
+  rig.Rewrite(modules(R"("down": true)"));
+  ASSERT_TRUE(WaitFor([&] { return client.Kind(linked) == dataport::ChannelKind::kGone; }));
+  rig.Rewrite(modules(""));
+  ASSERT_TRUE(WaitFor([&] { return client.Kind(linked) == dataport::ChannelKind::kAdc; }));
+  ExpectTone(client, linked);
+  EXPECT_NEAR(LeastLag(client, linked), 0, 0.1) << "its start has taken longer";
+
+  // Every 1.6 ms both have a sample.
+  const double end_s = std::ceil(client.CurrentTime(0)) + 0.16;
+  const std::vector<float> slower = client.ReadAt(0, end_s, 4000);
+  const std::vector<float> faster = client.ReadAt(2, end_s, 9300);
+  for (int n = 0; n < 100; ++n) ASSERT_NEAR(slower[40 * n], faster[93 * n], 5) << n;
 }
 
 TEST(EthernetLink, TellsWhenTheInputsBeganWhateverTheStartDidBefore) {

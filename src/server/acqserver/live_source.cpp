@@ -7,6 +7,7 @@
 
 #include "server/acqserver/devices/module_channels.h"
 #include "server/acqserver/journal.h"
+#include "server/acqserver/rings/common_time.h"
 #include "server/acqserver/rings/list_lock.h"
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
@@ -26,13 +27,8 @@ constexpr auto kRestAfterClose = 300ms;
 /// An editor may still be writing devices.cfg when its change is seen.
 constexpr auto kSettingsWriteTime = 100ms;
 
-/// For so long a start waits until a sample of each channel is due.
-constexpr std::chrono::duration<double> kLongestAlignment{0.02};
-
 /// Above this rate of the first module the lower decades are left alone.
 constexpr double kHighestDecimatedRateHz = 2'000'001;
-/// A slower channel has no sample in the time for which a start may wait.
-constexpr double kSlowestAlignedHz = 100;
 
 bool AnyStreaming(const std::vector<Channel>& channels) {
   return std::ranges::any_of(channels, [](const Channel& channel) { return IsStreaming(channel.entry.Kind); });
@@ -40,24 +36,6 @@ bool AnyStreaming(const std::vector<Channel>& channels) {
 
 int ModuleOf(const ChannelRings& rings) {
   return rings.entry().ChanId >> 8;
-}
-
-/// The next moment at which a sample of each of these rates begins, as nearly as they allow: rounded apart, channels of
-/// two modules would stay a fraction of a sample out of line until the next start.
-double CommonSampleTime(double time_s, const std::set<float>& rates_hz) {
-  constexpr double kCloseEnough = 0.01;
-  if (rates_hz.size() < 2) return time_s;
-  const float fastest_hz = *rates_hz.rbegin();
-  double best_s = time_s;
-  double least_error = 1;
-  const std::int64_t last = SampleAtTime(time_s + kLongestAlignment.count(), fastest_hz);
-  for (std::int64_t n = SampleAtTime(time_s, fastest_hz); n <= last && least_error > kCloseEnough; ++n) {
-    const double candidate_s = TimeOfSample(n, fastest_hz);
-    double error = 0;
-    for (const float rate_hz : rates_hz) error = std::max(error, std::abs(std::remainder(candidate_s * rate_hz, 1)));
-    if (error < std::exchange(least_error, std::min(least_error, error))) best_s = candidate_s;
-  }
-  return best_s;
 }
 
 }  // namespace
@@ -252,17 +230,20 @@ void LiveSource::StartDevices(bool resumes) {
   const double reached_s = ReachedTime();
   BuildChannelTable();
   const double planned_s = GoOnAt(std::max(plan.channel_time_s + ahead_s_, reached_s));
-  devices_.Start(table_, plan.start_ticks, [&] {
+  double start_s = planned_s;
+  const double late_s = devices_.Start(table_, plan.start_ticks, [&] {
     // An output beside the inputs can take half a second to start, and a busy computer with the preparations longer.
     time_base_.BeginAtOnce();
     const bool starts_at_once = plan.start_ticks == 0 && !plan.moves_time_zero;
-    const double start_s = starts_at_once ? GoOnAt(std::max(time_base_.Now() + ahead_s_, planned_s)) : planned_s;
+    if (starts_at_once) start_s = GoOnAt(std::max(time_base_.Now() + ahead_s_, planned_s));
     const std::chrono::duration<double> early(start_s - ahead_s_ - time_base_.Now());
     if (starts_at_once && early < kLongestAlignment) std::this_thread::sleep_for(early);
     echo_origins_.MoveRepeated(table_);
-    if (reached_s == 0) return;
-    JournalInformation(QString::asprintf("acqserver: сбор данных прерван с %.3f до %.3f с", reached_s, start_s));
   });
+  if (reached_s > 0) {
+    JournalInformation(
+        QString::asprintf("acqserver: сбор данных прерван с %.3f до %.3f с", reached_s, start_s + late_s));
+  }
   echo_origins_.MoveRepeated(table_);
   FollowStrays();
 }

@@ -13,6 +13,7 @@
 #include "server/acqserver/devices/device_scan.h"
 #include "server/acqserver/devices/source_watcher.h"
 #include "server/acqserver/journal.h"
+#include "server/acqserver/rings/common_time.h"
 #include "server/shared/uptime.h"
 
 namespace qelora::acqserver {
@@ -177,8 +178,8 @@ void Devices::Publish() const {
   PublishSide(modules_.dac, looks_, info.ModuleDac, info.dac_module_count);
 }
 
-void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
-                    const std::function<void()>& before_first_sample) {
+double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
+                      const std::function<void()>& before_first_sample) {
   dac_runs_ = std::vector<Run>(modules_.dac.size());
   adc_runs_ = std::vector<Run>(modules_.adc.size());
   const bool has_leader = start_ticks != 0 && HasTimeSource();
@@ -191,8 +192,11 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     dac_runs_[index].channels = FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
     dac_runs_[index].follows = follows(module.info);
   }
+  std::vector<int> standing;
   for (int index = 0; index < std::ssize(modules_.adc); ++index) {
     const Module& module = modules_.adc[index];
+    // Where all inputs are off, an output beside them has begun by itself.
+    if (module.info.adc_running == 0 && module.info.adc_channel_count > 0) standing.push_back(index);
     adc_runs_[index].follows = follows(module.info);
     adc_runs_[index].tells_begin = !has_leader || CanLead(module.info);
     adc_runs_[index].channels = InputsOf(table, index, module.info);
@@ -202,17 +206,26 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   begin_.reset();
   // They begin one after the other, and on a busy computer what passes between two can be long.
   std::optional<StartMoment> first;
+  double all_late_s = 0;
   StartRuns(false, before_first_sample, [&](const std::vector<int>& began, StartMoment told) {
     constexpr double kNoticeableS = 0.001;
+    constexpr double kSlowS = 0.01;
     if (start_ticks != 0 || (began.empty() && !first)) return;
     if (!first) {
       first = told;
-      usual_start_s_ = UptimeAt(told) - prepared_s_;
+      const double start_s = UptimeAt(told) - prepared_s_;
+      if (start_s <= kSlowS) {
+        usual_start_s_ = start_s;
+      } else {
+        // Those that ran already have been joined as before a usual start.
+        all_late_s = Delay(standing, start_s - usual_start_s_);
+      }
     }
     const std::chrono::duration<double> late = told - *first;
     if (late.count() > kNoticeableS) Delay(began, late.count());
   });
   if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds()};
+  return all_late_s;
 }
 
 void Devices::StartFollowers(const TimeByUptime& time_at) {
@@ -351,14 +364,18 @@ void Devices::PlaceChannels(int index, const std::function<double(const ChannelR
   }
 }
 
-void Devices::Delay(const std::vector<int>& modules, double late_s) {
-  // Whole samples of the slowest module keep several rates in line.
-  double slowest_hz = std::numeric_limits<double>::infinity();
-  for (const int index : modules) slowest_hz = std::min(slowest_hz, +modules_.adc[index].info.adc_rate_hz);
-  late_s = std::round(late_s * slowest_hz) / slowest_hz;
+double Devices::Delay(const std::vector<int>& modules, double late_s) {
+  std::set<float> rates_hz;
+  for (const int index : modules) {
+    const ChannelRings* const listed = adc_runs_[index].FirstListed();
+    if (listed && listed->RateHz() > kSlowestAlignedHz) rates_hz.insert(listed->RateHz());
+  }
+  // Whole samples of all rates keep these in line: the nearest, which may be as far before as the next is behind.
+  late_s = CommonSampleTime(2 * late_s - CommonSampleTime(late_s, rates_hz), rates_hz);
   for (const int index : modules) {
     PlaceChannels(index, [=](const ChannelRings& rings) { return rings.UncorrectedTime() + late_s; });
   }
+  return late_s;
 }
 
 std::vector<int> Devices::StartedBy(int index) const {
@@ -501,7 +518,7 @@ void Devices::FindPlace(int index) {
   const int frame_words = info.adc_channel_count * info.adc_sample_words;
   if (!listed || known == taken_.end() || frame_words == 0 || module.ring_words == 0) return;
   const auto& [word, uptime_s] = known->second;
-  // The others are about to be told, which takes as long as the last time. Their channels' time may lie ahead.
+  // The others are about to be told, which takes as long as it usually does. Their channels' time may lie ahead.
   run.late_s = run.follows ? 0 : prepared_s_ + usual_start_s_ - UptimeOf(*listed);
   const double since_s = UptimeOf(*listed) + run.late_s - uptime_s;
   const std::int64_t place = word + std::llround(since_s * info.adc_rate_hz) * frame_words;

@@ -54,8 +54,9 @@ class Devices {
 
   /// Starts the ADCs, and the DACs that have a channel in the table, at `start_ticks` (see QxSetStartTime). Calls
   /// `before_first_sample` when all is ready. Where some modules have a source of time only these keep to a start time,
-  /// and the others stand until `StartFollowers`: their clocks may be seconds off.
-  void Start(const ChannelTable& table, std::uint64_t start_ticks, const std::function<void()>& before_first_sample);
+  /// and the others stand until `StartFollowers`: their clocks may be seconds off. Returns by how much
+  /// the first was slow to begin: the channels of all go on so much later.
+  double Start(const ChannelTable& table, std::uint64_t start_ticks, const std::function<void()>& before_first_sample);
   /// How a start with `start_ticks` went, as soon as that is known.
   std::optional<TimedBegin> TimedModulesBegan() const;
   bool AwaitsBegin() const { return begin_.has_value(); }
@@ -133,8 +134,9 @@ class Devices {
   bool KeepsStartTime(const qxadc::DeviceInfoBlock& block) const;
   /// Before a module's first sample is read: the time of that in each of its inputs and echoes.
   void PlaceChannels(int index, const std::function<double(const ChannelRings&)>& time_of);
-  /// The channels of these modules go on so much later than planned.
-  void Delay(const std::vector<int>& modules, double late_s);
+  /// The channels of these modules go on so much later than planned, as nearly as their rates allow. Returns that
+  /// delay.
+  double Delay(const std::vector<int>& modules, double late_s);
   /// The modules that begin when this one is told. Those that share a start signal do so when the last of them is.
   std::vector<int> StartedBy(int index) const;
   void NoteProgress(const qxadc::DeviceInfoBlock& block, Run& run);
@@ -161,7 +163,7 @@ class Devices {
   std::vector<Run> dac_runs_;
   std::map<DeviceAddress, Taken> taken_;
   double prepared_s_ = 0;     ///< When the modules were ready to be started, by `UptimeSeconds`.
-  double usual_start_s_ = 0;  ///< How long after that the first was told, the last time.
+  double usual_start_s_ = 0;  ///< How long after that the first was told, the last time that it was not slow.
   std::map<DeviceAddress, Played> played_;
   std::optional<Begin> begin_;  ///< Until a timed start has come.
   SensorWatcher sensor_watcher_;
