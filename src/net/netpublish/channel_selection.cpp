@@ -35,8 +35,11 @@ void ChannelSelection::Load(const Selection& selected, int known_places, const s
       choices_.push_back({index, is_in_place ? listed[index] : ChannelRef{.id = id}, index != kNotSent});
     }
   } else {
-    for (int place = 0; place < std::min<int>(known_places, std::ssize(listed)); ++place) {
-      choices_.push_back({place, listed[place], place < net::kMostChannels && selected[place] != 0});
+    // Beside a record the places are all that is known.
+    const int listed_places = IsPlaying() ? server::kMaxChannels : static_cast<int>(listed.size());
+    for (int place = 0; place < std::min(known_places, listed_places); ++place) {
+      const ChannelRef ref = IsPlaying() ? ChannelRef() : listed[place];
+      choices_.push_back({place, ref, place < net::kMostChannels && selected[place] != 0});
     }
   }
   // A record's channels go by the places.
@@ -53,6 +56,7 @@ void ChannelSelection::Meet(bool only_inputs) {
   const std::vector<dataport::Departure> departures = port_.Departures();
   const auto ref_of = [&](int place) { return listed[place]; };
   for (Choice& choice : choices_) {
+    if (choice.ref == ChannelRef() && choice.place < std::ssize(listed)) choice.ref = listed[choice.place];
     // Also when its program has been started again: a twin that comes from now on does not take its place.
     const auto place = dataport::Locate(choice.ref, static_cast<int>(listed.size()), ref_of, departures);
     if (place) choice.ref = listed[*place];
@@ -73,6 +77,7 @@ void ChannelSelection::Meet(bool only_inputs) {
 std::vector<StoredChannel> ChannelSelection::Stored() const {
   const std::lock_guard lock(mutex_);
   std::vector<StoredChannel> stored;
+  if (std::ranges::count(choices_, ChannelRef(), &Choice::ref) != 0) return stored;
   for (const Choice& choice : choices_) {
     const std::optional<int> index = IndexOf(choice);
     // Its publisher may have given it another since.

@@ -35,8 +35,8 @@ class ChannelSelection {
 
  private:
   struct Choice {
-    int place = -1;  ///< Where it was made; a record's channel there stands for it.
-    dataport::ChannelRef ref;
+    int place = -1;            ///< Where it was made; a record's channel there stands for it.
+    dataport::ChannelRef ref;  ///< Blank until the record has ended in which a block without identities was loaded.
     bool is_sent = false;
   };
 

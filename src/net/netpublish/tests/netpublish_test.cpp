@@ -124,6 +124,30 @@ TEST(ChannelSelection, WhatIsUntickedJustBeforeARecordBeginsIsNotSentAfterIt) {
   EXPECT_EQ(selection.Channels(), std::vector{0});
 }
 
+TEST(ChannelSelection, OfABlockWithoutIdentitiesOutlivesTheRecordInWhichItIsLoaded) {
+  const test::Rig rig({.inputs = {test::Dc(1), test::Dc(2), test::Dc(3)}});
+  test::Client client;
+  ASSERT_TRUE(test::WaitFor([&] { return client.QuanChan() == 3; }));
+  const test::LaggingRecord record(client);
+  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 2; }));
+  ChannelSelection selection(client);
+  Selection second{};
+  second[1] = 1;
+  selection.Load(second, 3, {});
+  EXPECT_EQ(selection.Channels(), std::vector{1}) << "at the same place of the record";
+  const Selection saved = selection.Selected();
+  const std::vector<frame::StoredChannel> saved_beside = selection.Stored();
+
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 0; }));
+  selection.ForgetRecord();
+  selection.MeetNewcomers();
+  EXPECT_EQ(selection.Channels(), std::vector{1});
+  ChannelSelection next(client);
+  next.Load(saved, 3, saved_beside);
+  EXPECT_EQ(next.Channels(), std::vector{1});
+}
+
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
   for (const auto& [seconds, text] :
        {std::pair{7, "07 cекунд"}, {307, "05:07"}, {3607, "01:00:07"}, {173'107, "2 дней 00:05:07"}}) {
