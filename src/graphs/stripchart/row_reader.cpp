@@ -106,6 +106,7 @@ void RowReader::FollowServerTime() {
     recorded_s_ = LiveStart();
     rescaled_s_ = 0;
     is_rescaled_ = false;
+    scaled_s_.clear();
     met_ = plan_.rows;
   }
   if (recorder_ && is_for_record_ && server_time_s_ > before_s + kShortestLeapS) {
@@ -148,11 +149,19 @@ std::optional<double> RowReader::NewestTime(int row) {
   // A new rate or sensitivity makes a new plan. Until then blocks would end at the wrong samples, and the points stand
   // under the old unit. The plan is for the last one of several.
   if (std::exchange(met_[row], present) != present) {
-    is_rescaled_ = true;
-    rescaled_s_ = port().CurrentTime(channel.index());
+    const double now_s = port().CurrentTime(channel.index());
+    if (!std::exchange(is_rescaled_, true)) rescaled_s_ = now_s;
+    if (channel.ref()) scaled_s_[channel.ref()->number] = now_s;
   }
   if (present != plan_.rows[row] || !IsInService(port(), channel.index()) || time_s < 0) return std::nullopt;
   return time_s;
+}
+
+double RowReader::OriginTime(int row) {
+  const dataport::ChannelCursor& channel = channels_[row];
+  const double origin_s = port().OriginTime(channel.index());
+  const auto scaled = channel.ref() ? scaled_s_.find(channel.ref()->number) : scaled_s_.end();
+  return scaled != scaled_s_.end() ? std::max(origin_s, scaled->second) : origin_s;
 }
 
 RowSignals::Read RowReader::ReadBlock(int row, std::int64_t end, std::span<float> block) {

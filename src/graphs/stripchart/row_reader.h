@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -43,20 +44,21 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   void NoteRecorded(double time_s);
 
   std::optional<double> NewestTime(int row) override;
-  double OriginTime(int row) override { return std::max(port().OriginTime(channels_[row].index()), rescaled_s_); }
+  double OriginTime(int row) override;
   double ServerTime() override { return port().WorkingTime(); }
   Read ReadBlock(int row, std::int64_t end, std::span<float> block) override;
 
   const Handler handler_;
   RecordingPlan plan_;
   double time_zero_s_ = 0;
-  bool is_for_record_ = false;        ///< Whether a record played at the last `Start`.
-  bool awaits_playback_ = false;      ///< Of a record that has begun anew there are no points yet.
-  double server_time_s_ = 0;          ///< At the last look.
-  std::optional<double> recorded_s_;  ///< Up to where there are points since the server's time last went back.
-  double rescaled_s_ = 0;     ///< Where a row's channel got another scale. What is older is not as `plan_` says.
-  bool is_rescaled_ = false;  ///< Since the last `Start`.
-  std::vector<RowPlan> met_;  ///< The rows' plans for their channels as they were at the last look.
+  bool is_for_record_ = false;               ///< Whether a record played at the last `Start`.
+  bool awaits_playback_ = false;             ///< Of a record that has begun anew there are no points yet.
+  double server_time_s_ = 0;                 ///< At the last look.
+  std::optional<double> recorded_s_;         ///< Up to where there are points since the server's time last went back.
+  double rescaled_s_ = 0;                    ///< Where a row's channel first got another scale than `plan_` said.
+  bool is_rescaled_ = false;                 ///< Since the last `Start`.
+  std::map<std::int32_t, double> scaled_s_;  ///< By channel number, where it got its present scale.
+  std::vector<RowPlan> met_;                 ///< The rows' plans for their channels as they were at the last look.
   std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
   std::vector<frame::BlockForecast> forecasts_;  ///< By row.

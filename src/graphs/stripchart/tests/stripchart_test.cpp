@@ -159,11 +159,11 @@ TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
 TEST(Stripchart, NoValueStandsUnderAUnitThatSoonFollowedItsOwn) {
   for (const auto& [unit, volts_per_unit, log, expected] :
        {std::tuple("V", 1.0, "V1.dtu", 1), {"mV", 0.001, "mV.dtu", 1000}}) {
-    const test::Rig rig({.bits = 32, .inputs = {test::Dc(1)}});
+    const test::Rig rig({{.bits = 32, .inputs = {test::Dc(1)}}, {.serial = 2, .inputs = {test::Dc(2)}}});
     test::SaveSensors(1, "mV", 0.001);
     Program program;
     program.Edit([&](Settings& s) {
-      SetRows(s, {{0, Kind::kDc}}, 0.1);
+      SetRows(s, {{0, Kind::kDc}, {1, Kind::kDc}}, 0.1);
       platform::WriteField(s.file_base, QString(unit));
     });
     ASSERT_TRUE(WaitForLines(5, LogPath(QString(unit) + ".dtu")));
@@ -174,7 +174,9 @@ TEST(Stripchart, NoValueStandsUnderAUnitThatSoonFollowedItsOwn) {
     }
     ASSERT_TRUE(WaitForLines(static_cast<int>(DataLines(LogPath(log)).size()) + 20, LogPath(log)));
     for (const QString& line : DataLines(LogPath(log))) {
-      EXPECT_TRUE(line.endsWith("nan") || std::abs(Cell(line, 0) - expected) < 0.01 * expected) << line.toStdString();
+      const double value = Cell(line, 0);
+      EXPECT_TRUE(std::isnan(value) || std::abs(value - expected) < 0.01 * expected) << line.toStdString();
+      EXPECT_NEAR(Cell(line, 1), 2000, 2) << "The other row lacks nothing.";
     }
   }
 }
