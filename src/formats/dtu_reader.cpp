@@ -139,9 +139,8 @@ std::size_t ExponentLength(std::string_view line, std::size_t place) {
 
 /// By the characters of the first cell.
 TableLine ClassifyLine(std::string_view line) {
-  // As the logarithm of an axis that starts at 0 is written.
-  const std::string_view first_cell = line.substr(0, line.find_first_of("\t\r"));
-  if (first_cell == "inf" || first_cell == "-inf") return TableLine::kNumbers;
+  // Also one with a plus, a missing value, or the logarithm of an axis that starts at 0.
+  if (ParseWholeCell(line.substr(0, line.find('\t')))) return TableLine::kNumbers;
   bool number = false;
   bool date = false;
   bool keys = false;

@@ -60,6 +60,8 @@ TEST(DtuReader, RowsAreReadAsTheyWereMeant) {
       {"1 2\n  3   4", {{1, 3}, {2, 4}}},
       {"1e-05\t2,5e+001\r\n", {{1e-5f}, {25}}},
       {"x\ty\n-inf\t1\n2\tInfo\n", {{-HUGE_VALF, 2}, {1, kNone}}},
+      {"x\ty\n NaN\t1\n+2\t+3\n", {{kNone, 2}, {1, 3}}},
+      {"+5 В\ty\n+1.5E-03\t1\n", {{1.5e-3f}, {1}}},
       {"7\n8\n\n", {{7, 8}}},
       {"1 \t 2\t\r\r\n3\t x\t\r\r\n", {{1, 3}, {2, kNone}}},
       {"1\t2\t3\n\t\t6\n", {{1}, {2}, {3, 6}}},

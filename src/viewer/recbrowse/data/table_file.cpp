@@ -4,6 +4,7 @@
 #include <QSaveFile>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <ranges>
 #include <span>
 #include <string_view>
@@ -152,7 +153,7 @@ void AppendFileDate(std::string& text, double moment, DateStyle style) {
 }
 
 void AppendCell(std::string& text, const Series<float>& values, int row, bool missing_is_nan) {
-  const double value = values[row];
+  const double value = values.Has(row) ? values[row] : std::numeric_limits<double>::quiet_NaN();
   if (std::isnan(value) && missing_is_nan) {
     text += "nan";
   } else if (values.AsRamp() || std::isnan(value)) {
@@ -182,12 +183,11 @@ void AppendTableRow(std::string& text, const ResultData& data, DateStyle dates, 
   for (const Column& column : data.columns) {
     const bool was_written = column.file_cell >= 0 && column.file_cell < std::ssize(written);
     const std::string_view old = was_written ? written[column.file_cell] : std::string_view();
-    // The first row would be read as a heading if it began with a plus.
+    // The first row would be read as a heading if it began with nothing.
     const bool is_first = row == 0 && !data.HasDates() && &column == &data.columns.front();
-    const bool would_be_heading = is_first && old.find('+') == old.find_first_not_of(' ');
-    if (column.values.Has(row) && !would_be_heading && IsTextOf(old, column.values, row)) {
+    if (column.values.Has(row) && IsTextOf(old, column.values, row)) {
       text += old;
-    } else if (column.values.Has(row)) {
+    } else if (column.values.Has(row) || is_first) {
       const auto begin = std::ssize(text);
       AppendCell(text, column.values, row, data.has_nan_texts);
       if (old.find(',') != old.npos) std::replace(text.begin() + begin, text.end(), '.', ',');

@@ -155,14 +155,21 @@ TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
 }
 
 TEST_F(Files, TheFirstRowStaysARowWhenItsFirstColumnIsDeleted) {
-  const QString path = Table("plus.dtu", "a\n\nF\tA\nHz\tV\n1\t+2.50\n2\t+3.50\n");
-  Open(path);
-  View().Document()->EditValues([](ResultData& data) { return data.RemoveColumn(0); });
-  Command("save").trigger();
-  const auto table = ReadResultTable(path, [](int) {});
-  ASSERT_TRUE(table);
-  EXPECT_EQ(table->LongestColumn(), 2);
-  EXPECT_TRUE(ReadFile(path).endsWith("\r\n2.500000\r\n+3.50\r\n"));
+  const std::pair<const char*, const char*> cases[] = {{"1\t+2.50\t7\n2\t+3.50\t8\n", "+2.50\t7\r\n+3.50\t8\r\n"},
+                                                       {"1\tnan\t7\n2\t3.50\t8\n", "nan\t7\r\n3.50\t8\r\n"},
+                                                       {"1\t\t7\n2\t\t8\n", "-3.40282e+038\t7\r\n\t8\r\n"}};
+  for (const auto& [rows, expected] : cases) {
+    const QString path = Table("first.dtu", QByteArray("a\n\nF\tA\tB\nHz\tV\tg\n") + rows);
+    Open(path);
+    View().Document()->EditValues([](ResultData& data) { return data.RemoveColumn(0); });
+    Command("save").trigger();
+    const auto table = ReadResultTable(path, [](int) {});
+    ASSERT_TRUE(table);
+    EXPECT_EQ(table->LongestColumn(), 2) << rows;
+    EXPECT_EQ(table->columns[0].name, "A") << rows;
+    EXPECT_TRUE(ReadFile(path).endsWith(QByteArray("\r\n") + expected)) << rows;
+    Command("close").trigger();
+  }
 }
 
 TEST_F(Files, ATableWithTextsAmongItsRowsIsSavedUnderAnotherName) {
