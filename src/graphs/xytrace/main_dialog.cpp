@@ -199,7 +199,7 @@ std::span<const ChosenChannel> MainDialog::Measured(const Choices& chosen, Axis 
 
 bool MainDialog::HasSignal(Axis axis) const {
   const frame::ChannelInfo& first = channels()[chosen_[axis][0].index];
-  return plot_->HasUnitOf(axis, settings_.sources[axis].Instrument(), first) &&
+  return plot_->GoesOn(axis, settings_.sources[axis].Instrument(), first) &&
          std::ranges::all_of(Measured(chosen_, axis),
                              [&](const ChosenChannel& channel) { return channels()[channel.index].HasSignal(); });
 }

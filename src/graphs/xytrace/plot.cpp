@@ -15,6 +15,10 @@ QString UnitOf(const SourceInstrument& instrument, const frame::ChannelInfo& cha
   return instrument.unit ? instrument.unit : channel.unit;
 }
 
+QString PlayedName(const frame::ChannelInfo& channel) {
+  return channel.from_record ? channel.name : QString();
+}
+
 }  // namespace
 
 Plot::Plot() {
@@ -57,10 +61,10 @@ void Plot::CollectRanges(Settings& settings) const {
 
 void Plot::SetSource(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& first,
                      const frame::ChannelInfo& second) {
-  if (!HasUnitOf(axis, instrument, first)) return;
+  if (!GoesOn(axis, instrument, first)) return;
   if (CurNumPoints() == 0) {
     const QString name = instrument.channel_count == 1 ? first.name : '(' + first.name + second.name + ')';
-    captions_[axis] = {instrument.name, name, UnitOf(instrument, first)};
+    captions_[axis] = {instrument.name, name, UnitOf(instrument, first), PlayedName(first)};
   }
   const bool is_level = !instrument.quantity;
   const float full_scale = is_level ? std::abs(first.middle) + first.max_level : 0;
@@ -80,8 +84,9 @@ void Plot::SetSource(Axis axis, const SourceInstrument& instrument, const frame:
   }
 }
 
-bool Plot::HasUnitOf(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel) const {
-  return CurNumPoints() == 0 || captions_[axis].unit == UnitOf(instrument, channel);
+bool Plot::GoesOn(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel) const {
+  const Captions& curve = captions_[axis];
+  return CurNumPoints() == 0 || (curve.unit == UnitOf(instrument, channel) && curve.played == PlayedName(channel));
 }
 
 void Plot::PrepareRun(const Settings& settings) {
@@ -92,6 +97,7 @@ void Plot::PrepareRun(const Settings& settings) {
   SetMathDZ(span_s);
   SetDeltaT(static_cast<float>(settings.StepSeconds()));
   SetNumPoints(settings.Points());
+  SetComments({});  // They were of the last curve that was saved.
 }
 
 bool Plot::Save(const QString& path) {
@@ -106,11 +112,16 @@ bool Plot::Save(const QString& path) {
       "Время:   " + now.toString(u"H:mm:ss"),
       frame::ColumnLine({"Время", x.name, y.name}),
       frame::ColumnLine({"с", x.unit, y.unit})};
-  for (int line = 0; line < comments.size(); ++line) {
-    SetCommentIND(line);
-    SetCommentSTR(comments[line]);
-  }
+  SetComments(comments);
   return SaveDateToFile(path) == 0;
+}
+
+void Plot::SetComments(const QStringList& comments) {
+  constexpr int kLines = 8;
+  for (int line = 0; line < kLines; ++line) {
+    SetCommentIND(line);
+    SetCommentSTR(comments.value(line));
+  }
 }
 
 }  // namespace qelora::xytrace

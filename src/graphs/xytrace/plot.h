@@ -23,8 +23,9 @@ class Plot : public xychart::CXychartCtrl {
   /// began with. `second` is for instruments that measure two channels.
   void SetSource(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& first,
                  const frame::ChannelInfo& second);
-  /// Whether the instrument's values on that channel are in the unit of the curve, if there is one.
-  bool HasUnitOf(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel) const;
+  /// Whether the instrument's values on that channel go on with the curve, if there is one: they are in its unit, and
+  /// live or of a record as they were.
+  bool GoesOn(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel) const;
   /// Clears the curve, and gives it the settings' time.
   void PrepareRun(const Settings& settings);
 
@@ -36,7 +37,11 @@ class Plot : public xychart::CXychartCtrl {
     QString instrument;
     QString name;
     QString unit;
+    QString played;  ///< The record's channel; empty when the values are live.
   };
+
+  /// Lines of text that stand above the curve's points in its file and its copy.
+  void SetComments(const QStringList& comments);
 
   std::array<Captions, 2> captions_;
 };

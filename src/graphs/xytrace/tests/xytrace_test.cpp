@@ -7,6 +7,7 @@
 #include <csignal>
 #include <thread>
 
+#include "activex/xychart/data_file.h"
 #include "frame/result_file.h"
 #include "graphs/xytrace/main_dialog.h"
 #include "platform/files.h"
@@ -186,6 +187,7 @@ TEST_F(XytraceTest, ACurveKeepsItsNamesAndUnitsWhenItsInputGetsAnotherSensor) {
   Press("start");
   ASSERT_TRUE(WaitForPoint(10, 0));
   EXPECT_TRUE(plot.model().axes[xychart::kX].format.endsWith(" g"));
+  EXPECT_FALSE(xychart::ClipboardText(plot.model()).contains("Force")) << "the saved curve's";
 }
 
 TEST(Xytrace, TurnsToAStoredChannelAsSoonAsItIsListed) {
@@ -282,6 +284,30 @@ TEST(Xytrace, HoldsNoPlaybackUp) {
   test::LaggingRecord record(program.port());
   ASSERT_TRUE(WaitFor([&] { return program.port().Commentary(0) == "Tone1"; }));
   EXPECT_TRUE(record.PlayToEnd());
+}
+
+TEST(Xytrace, ALiveCurveGetsNoValuesOfARecord) {
+  const test::RigChannel sensor{.unit = "мВ"};  // As the record's.
+  const test::Rig rig({.inputs = {test::Dc(1), test::Dc(0)}, .channels = {sensor, sensor}});
+  test::RunningDialog<MainDialog> program;
+  const auto& plot = test::Control<xychart::CXychartCtrl>(program, "plot");
+  const auto press = [&](const char* button) { test::Click(test::Control(program, button)); };
+  const auto has_point = [&](double x) {
+    return plot.CurNumPoints() > 0 && std::abs(plot.model().points[xychart::kX][0] - x) < 1;
+  };
+  test::Choose(test::Control<QComboBox>(program, "speed"), kFast);
+  press("start");
+  ASSERT_TRUE(WaitFor([&] { return has_point(1000); }));
+  test::LaggingRecord record(program.port());
+  ASSERT_TRUE(WaitFor([&] { return program.port().Commentary(0) == "Tone1"; }));
+  ASSERT_EQ(program.port().Conversion(0), sensor.unit);
+  EXPECT_TRUE(record.PlayToEnd());
+  EXPECT_FALSE(WaitFor([&] { return has_point(0); }, std::chrono::seconds(1)));
+
+  press("stop");
+  press("start");
+  EXPECT_TRUE(record.PlayToEnd());
+  EXPECT_TRUE(WaitFor([&] { return has_point(0); }));
 }
 
 TEST(Xytrace, IsOnItsChannelAfterARecordWhateverWasPickedThere) {
