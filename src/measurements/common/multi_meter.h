@@ -242,7 +242,7 @@ class MultiMeter : public frame::Instrument<Settings> {
     multi_channel_ = true;
     CreateRecords(std::min(count, frame::CThreadDataportmulti::kMostRecords));
     if (traits_.keeps_first_record) records_.front().settings = this->settings();
-    for (Record& record : records_) record.settings.channel = -1;
+    for (Record& record : records_) record.settings.channel = record.live_place = -1;
     Journal("Многоканальный режим работы программы. Кол-во каналов = %1", count);
     ShowRecord(0);
   }
@@ -301,8 +301,12 @@ class MultiMeter : public frame::Instrument<Settings> {
     record.channel = *std::exchange(record.live, std::nullopt);
     record.index = -1;
     this->multi_reader().SelectRecord(index);
-    record.HasChannel() ? this->multi_reader().AwaitChannel(record.channel.Ref())
-                        : void(this->multi_reader().SetChannel(record.live_place));
+    if (record.HasChannel()) {
+      this->multi_reader().AwaitChannel(record.channel.Ref());
+    } else {
+      record.settings.channel = record.live_place;
+      this->multi_reader().SetChannel(record.live_place);
+    }
     this->multi_reader().SelectRecord(current_);
   }
 

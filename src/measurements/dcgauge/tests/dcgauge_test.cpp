@@ -298,6 +298,27 @@ TEST_F(Dcgauge, TurnsToTheChannelThatABlockNamesWhereverItStands) {
   EXPECT_TRUE(WaitForReading(Control(meter, "value"), 9, 0));
 }
 
+TEST_F(Dcgauge, MeasuresNoLiveChannelForAHostThatHasOnlyChosenOneOfARecord) {
+  const LaggingRecord record(*client_);
+  ASSERT_TRUE(WaitFor([&] { return client_->IsFileGPS() == 2; }));
+  const RemoteWindow::Reach reach;
+  bool has_other = false;
+  HostedProgram meter("dcgauge");
+  ASSERT_TRUE(meter.ShowUnit(true));
+  meter.SetParam(-1, 2);
+  meter.SetParam(0, 1);
+  RemoteWindow window(meter.ProcessId());
+  ASSERT_TRUE(WaitFor([&] { return window.Text("").value_or("").endsWith(" - Tone2"); }));
+  client_->PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitFor([&] { return client_->IsFileGPS() == 0; }));
+  meter.SetParam(-2, 1);
+  meter.SetParam(0, 2);
+  QObject::connect(&meter, &unit::UnitHost::ResultReceived,
+                   [&](const unit::UnitResult& result) { has_other |= result.kind == 0; });
+  for (int i = 0; i < 5; ++i) EXPECT_TRUE(meter.WaitForValue(1.25, 1e-4, 1));
+  EXPECT_FALSE(has_other);
+}
+
 TEST_F(Dcgauge, ServesManyChannelsForAHostAndASlowOneHoldsNobodyUp) {
   Publisher slow("Slow", 10);
   const RemoteWindow::Reach reach;
