@@ -17,6 +17,13 @@ using shaker::Role;
 constexpr std::chrono::milliseconds kOldestSpectrum{2500};
 /// For a spectrum's way from its analyser.
 constexpr double kDeliveryS = 0.15;
+/// Noise may be silent by chance for a moment, which is the longer the narrower its band.
+constexpr double kNewestS = 0.1;
+constexpr double kNewestTimesBandwidth = 10;
+
+double BandwidthHz(const Target& target) {
+  return std::pow(target.preview.rms_g, 2) / dsp::MinMax(target.curves.density).max;
+}
 
 }  // namespace
 
@@ -29,6 +36,7 @@ Meter::Meter(shaker::Port& port, const platform::Clock& clock, SpectrumSource& s
       rows_(rows),
       strategy_(strategy),
       spectrum_length_(Spectrum::kAveragingS + 1 / target.spacing_hz + kDeliveryS),
+      newest_s_(std::clamp(kNewestTimesBandwidth / BandwidthHz(target), kNewestS, 1.0)),
       drive_samples_(static_cast<std::size_t>(port.Rate(port.Echo()))),
       samples_(rows.size(), drive_samples_) {
   measurement_.rows.resize(rows.size());
@@ -82,7 +90,8 @@ const Measurement* Meter::Measure(double end_s) {
     reading.is_overloaded = read == ReadResult::kClipped;
     reading.peak = to_g * dsp::MinMax(samples).Peak();
     reading.rms = to_g * dsp::StandardDeviation(samples);
-    reading.last_tenth_rms = to_g * dsp::StandardDeviation(std::span(samples).last(samples.size() / 10));
+    const auto newest = static_cast<std::size_t>(newest_s_ * static_cast<double>(samples.size()));
+    reading.newest_rms = to_g * dsp::StandardDeviation(std::span(samples).last(newest));
     if (!row.GuardsShaker()) continue;
     result.peak_g = std::max(result.peak_g, reading.peak);
     result.has_cut_peaks |= HasCutPeaks(read);

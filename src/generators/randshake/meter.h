@@ -13,7 +13,8 @@ namespace qelora::randshake {
 struct Reading {
   double peak = 0;
   double rms = 0;
-  double last_tenth_rms = 0;
+  /// Of the newest samples, as many as tell the level.
+  double newest_rms = 0;
   /// From the spectrum, which is somewhat older than the samples.
   double band_rms = 0;
   std::vector<float> density = {};
@@ -80,6 +81,7 @@ class Meter {
   const shaker::Strategy strategy_;
   /// How much time lies between the start of a spectrum's data and its arrival.
   const std::chrono::duration<double> spectrum_length_;
+  const double newest_s_;
   std::vector<float> drive_samples_;
   /// By row, in the sensor's unit.
   std::vector<std::vector<float>> samples_;

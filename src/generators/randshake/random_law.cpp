@@ -171,7 +171,7 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
   Average(measured);
   const RandomDrive::Heard heard = drive_.HeardBetween(measured.spectrum_from_s, measured.spectrum_to_s);
   // At a level of 0 nothing is expected of the sensors.
-  const double last_level = drive_.LevelAt(end_s - 0.1);
+  const double last_level = std::min(drive_.LevelAt(end_s - 1), drive_.LevelAt(end_s - 0.1));
   const bool is_driven = heard.level > 0 && last_level > 0;
   if (is_at_level_ && is_driven && !knows_drive_) BeginApproach();
   std::optional<shaker::JournalEntry> violation = CountOverload(measured);

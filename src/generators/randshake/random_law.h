@@ -99,7 +99,7 @@ class RandomLaw : public shaker::ControlLaw {
   std::optional<shaker::JournalEntry> CheckSensorsInApproach(const Measurement& measured) const;
   /// For an approach to a level that has been held before.
   std::optional<shaker::JournalEntry> CheckRise(const Measurement& measured, double drive_mv);
-  /// `level` is the one that was playing at the end of the second.
+  /// `level` is the lowest that was playing in that second.
   std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;
   /// For a drive that has not jumped.
   std::optional<shaker::JournalEntry> CheckAnswers(const Measurement& measured, double level);

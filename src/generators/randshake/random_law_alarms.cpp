@@ -78,7 +78,7 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckRise(const Measurement& meas
 std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsAtLevel(const Measurement& measured, double level) const {
   const double required_g = std::sqrt(level) * target_.preview.rms_g;
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {
-    const double heard_g = measured.rows[row].last_tenth_rms;
+    const double heard_g = measured.rows[row].newest_rms;
     const double own_noise_g = rest_->rows[row].rms;
     return heard_g < rest_->noise_reference ||
            (heard_g < kDeadOverOwnNoise * own_noise_g && required_g > kAudibleOverOwnNoise * own_noise_g);

@@ -374,6 +374,16 @@ TEST(RandomLaw, NoiseThatComesUpInAPauseIsNoAnswerOfASoundSensor) {
   }
 }
 
+TEST(RandomLaw, ANarrowNoiseThatIsQuietForAMomentIsNoLooseSensor) {
+  test::RigModule module = Table({});
+  module.inputs = {test::Sum({module.inputs[0], test::Noise(0.0028, 2)})};  // A tenth of the level.
+  TestRun run({.lines = 16384, .points = {{11, 0.01}, {19, 0.01}}, .stages = {{3000, 100, false}}}, module);
+  run.ReachLevel();
+  EXPECT_EQ(run.NextAlarm(600), "");
+  run.stand.Rewire(Table({}, 0));
+  EXPECT_EQ(run.NextAlarm(3), "Проверьте крепление датчика Стол");
+}
+
 TEST(RandomLaw, OneOfTwoSensorsThatComesOffInAPauseRaisesNoDrive) {
   test::RigModule module = Table({});
   module.inputs << module.inputs[0];
