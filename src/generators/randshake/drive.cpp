@@ -34,11 +34,13 @@ RandomDrive::RandomDrive(const Target& target, std::span<const SINUSINFO> tones,
       second_(static_cast<std::size_t>(rate_hz)) {
   for (const float density : target.curves.density) shape_.push_back(density > 0 ? 1 : 0);
   for (const SINUSINFO& row : tones) tones_.push_back({Tone(row)});
+  TrustShape();
   BeginAnew(level);
 }
 
 void RandomDrive::BeginAnew(double level) {
   noise_mv_ = level > 0 ? kFirstNoiseMv / std::sqrt(level) : kFirstNoiseMv;
+  shape_ = trusted_shape_;
   have_tones_begun_ = false;
   for (FollowedTone& followed : tones_) {
     followed.tone.Quieten();

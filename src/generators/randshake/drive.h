@@ -40,8 +40,9 @@ class RandomDrive {
 
   /// What the control density is without a drive.
   void SetRest(std::span<const float> control) { rest_.assign(control.begin(), control.end()); }
-  /// With 1 mV RMS at `level` and no tones. What the equaliser has learnt stays.
+  /// With 1 mV RMS at `level` and no tones. What the equaliser had learnt by the last `TrustShape` stays.
   void BeginAnew(double level);
+  void TrustShape() { trusted_shape_ = shape_; }
   /// From now on the tones sound, at first softly, and go on where they stood.
   void BeginTones() { have_tones_begun_ = true; }
 
@@ -109,6 +110,7 @@ class RandomDrive {
 
   ShapedNoise noise_;
   std::vector<float> shape_;
+  std::vector<float> trusted_shape_;
   double noise_mv_ = 0;  ///< RMS.
   /// The lowest yet, but for silence.
   double least_level_ = 1;

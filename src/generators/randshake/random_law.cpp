@@ -32,8 +32,6 @@ constexpr double kReachedShare = 0.8;
 constexpr double kPowerCheckShare = 0.25;
 /// By how much a signal must exceed the noise to be taken for one.
 constexpr double kAboveNoise = 4;
-/// Over the echo's noise.
-constexpr double kSilentDrive = 2;
 
 constexpr double kNotQueued = std::numeric_limits<double>::infinity();
 constexpr shaker::Color kApproachColor = 0xE1FFE1;
@@ -51,7 +49,7 @@ RandomLaw::RandomLaw(const shaker::LawContext& context, const RandomSetup& setup
       setup_(setup),
       target_(setup.profile, port().Rate(port().Echo())),
       report_(std::move(report)),
-      started_(clock().Now()),
+      silent_from_(clock().Now()),
       meter_(port(), clock(), spectra, target_, setup_.rows, setup.strategy),
       level_(setup.live.manual_level.value_or(ScheduledLevel())),
       is_manual_(setup.live.manual_level),
@@ -109,23 +107,19 @@ void RandomLaw::OnPause(bool by_alarm) {
 
 void RandomLaw::OnResume() {
   due_s_.reset();
-  if (!rest_) return;
-  // What has come up in the pause is no answer.
-  const std::optional<double> now_s = meter_.DataTime();
-  const Measurement* const measured = now_s ? meter_.Measure(*now_s) : nullptr;
-  if (measured && measured->has_spectra && target_.RmsOf(measured->drive->density) <= kSilentDrive * rest_->drive_mv) {
-    rest_->rows = measured->rows;
-  }
-  // Who goes on may have turned the amplifier, or moved a sensor.
+  // Who goes on may have turned the amplifier or moved a sensor, and what has come up in the pause is no answer.
+  const double queue_end_s = second_start_s_ + 1;
+  const double queued_s = std::clamp(queue_end_s - output().Time().value_or(queue_end_s), 0.0, 1 + kLeadS);
+  silent_from_ = clock().Now() + std::chrono::round<platform::Clock::Duration>(std::chrono::duration<double>(queued_s));
+  rest_.reset();
   line_gains_.clear();
   drive_.BeginAnew(level_);
   NoteJump();
-  BeginApproach();
 }
 
 bool RandomLaw::IsReadyToDrive(double now_s) {
-  const platform::Clock::Duration waited = clock().Now() - started_;
-  if (rest_ || waited > kAnalyserPatience || meter_.HasSpectra(started_ + kRingDownTime)) return true;
+  const platform::Clock::Duration waited = clock().Now() - silent_from_;
+  if (rest_ || waited > kAnalyserPatience || meter_.HasSpectra(silent_from_ + kRingDownTime)) return true;
   std::ignore = output().CompleteCycle(now_s, now_s);
   return false;
 }
@@ -146,8 +140,7 @@ bool RandomLaw::PassOverGap(double now_s) {
 }
 
 void RandomLaw::LearnRest(const Measurement& measured) {
-  rest_ = {std::max(kAboveNoise * measured.drive_rms_mv, target_.preview.rms_g / 1000),
-           target_.RmsOf(measured.drive->density), measured.rows};
+  rest_ = {std::max(kAboveNoise * measured.drive_rms_mv, target_.preview.rms_g / 1000), measured.rows};
   drive_.SetRest(measured.control.density);
   BeginApproach();
 }
@@ -175,8 +168,10 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
   const bool is_driven = heard.level > 0 && last_level > 0;
   if (is_at_level_ && is_driven && !knows_drive_) BeginApproach();
   std::optional<shaker::JournalEntry> violation = CountOverload(measured);
-  if (!violation && is_driven && !is_at_level_) violation = CheckSensorsInApproach(measured);
-  if (!violation && !is_at_level_ && MayCorrectBy(measured, heard)) violation = CheckRise(measured, heard.NoiseMv());
+  // A sensor that has come off may give as much noise as a low level, which then passes for reached.
+  const bool is_unproven = !is_at_level_ || !KnowsAnswers();
+  if (!violation && is_driven && is_unproven) violation = CheckSensorsInApproach(measured);
+  if (!violation && is_unproven && MayCorrectBy(measured, heard)) violation = CheckRise(measured, heard);
   std::optional<shaker::JournalEntry> suspicion;  // For the first seconds at level it only holds the drive.
   if (is_at_level_ && is_driven) suspicion = CheckSensorsAtLevel(measured, last_level);
   if (!suspicion && MayCorrectBy(measured, heard)) suspicion = CheckAnswers(measured, heard.level);
@@ -227,8 +222,11 @@ void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Heard& 
   if (!is_reached) return;
   is_at_level_ = true;
   knows_drive_ = level_ > 0;
-  if (knows_drive_) std::ignore = CheckAnswers(measured, heard.level);
-  if (knows_drive_) drive_.BeginTones();
+  if (knows_drive_) {
+    std::ignore = CheckAnswers(measured, heard.level);
+    if (KnowsAnswers()) drive_.TrustShape();
+    drive_.BeginTones();
+  }
   Note({"Режим установлен. Виброиспытания начинаются", kAtLevelColor});
 }
 
@@ -243,8 +241,11 @@ void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Heard&
     drive_.FollowTones(std::bind_front(&Meter::ToneSquare, &meter_), end_s);
   }
   if (!is_suspect && MayCorrectBy(measured, heard)) {
-    usual_mv_ = heard.NoiseMv();
     CorrectLevel(measured, heard);
+    if (KnowsAnswers()) {
+      usual_mv_ = heard.NoiseMv();
+      drive_.TrustShape();
+    }
   }
   ++elapsed_s_;
   Report(measured, true);

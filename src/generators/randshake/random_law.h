@@ -46,13 +46,11 @@ class RandomLaw : public shaker::ControlLaw {
   void SetLiveSettings(const LiveSettings& live) { setup_.live = live; }
 
  private:
-  /// What the channels gave without a drive, in g.
+  /// What the channels gave without a drive, in g; measured anew after a pause.
   struct Rest {
     /// A control sensor that gives less has come off.
     double noise_reference;
-    /// The echo's noise in the band.
-    double drive_mv;
-    /// By row; measured anew after a pause.
+    /// By row.
     std::vector<Reading> rows;
   };
   /// What the sensors gave for the first, weak drive of an approach.
@@ -97,8 +95,10 @@ class RandomLaw : public shaker::ControlLaw {
 
   // random_law_alarms.cpp
   std::optional<shaker::JournalEntry> CheckSensorsInApproach(const Measurement& measured) const;
-  /// For an approach to a level that has been held before.
-  std::optional<shaker::JournalEntry> CheckRise(const Measurement& measured, double drive_mv);
+  /// Whether each control sensor has answered since the last approach began.
+  bool KnowsAnswers() const;
+  /// For a level that has been held before.
+  std::optional<shaker::JournalEntry> CheckRise(const Measurement& measured, const RandomDrive::Heard& heard);
   /// `level` is the lowest that was playing in that second.
   std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;
   /// For a drive that has not jumped.
@@ -115,7 +115,8 @@ class RandomLaw : public shaker::ControlLaw {
   RandomSetup setup_;
   const Target target_;
   const std::function<void(RandomProgress)> report_;
-  const platform::Clock::SteadyTime started_;
+  /// From when on nothing plays, before the first approach and after a pause.
+  platform::Clock::SteadyTime silent_from_;
   Meter meter_;
 
   /// The stage that has begun last, from 1, and the test's time at its end.
@@ -141,7 +142,7 @@ class RandomLaw : public shaker::ControlLaw {
   bool may_jump_ = false;
   /// Since the level was reached.
   int corrections_ = 0;
-  /// The noise that the shaker got when the sensors last gave the level, as for 100 %; 0 before that.
+  /// The noise that the shaker got when sensors that answer last gave the level, as for 100 %; 0 before that.
   double usual_mv_ = 0;
   std::optional<FirstAnswer> first_answer_;
   /// Whether the last second was measured, with its spectra.

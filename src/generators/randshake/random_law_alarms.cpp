@@ -14,10 +14,12 @@ using shaker::kRefusalColor;
 constexpr double kLooseSensorTransfer = 0.5;
 constexpr std::chrono::seconds kLongestBlindApproach{10};
 constexpr double kAudibleDriveMv = 40;
-/// Or when it gives no more than for the first, weak drive, although this one is near to what the level took before.
+/// Or when it gives no more than for the first, weak drive, although this one is near to what the level took before,
+/// and less than such a share of what is due to it.
 constexpr double kNearUsual = 0.5;
 constexpr double kLeastRise = 3;
 constexpr double kLeastAnswerRise = 1.4;
+constexpr double kLeastOfDue = 0.7;
 /// At level it has also come off when it gives less than twice its own noise, and should give more than eight times it.
 constexpr double kDeadOverOwnNoise = 2;
 constexpr double kAudibleOverOwnNoise = 8;
@@ -62,7 +64,13 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsInApproach(const Meas
   });
 }
 
-std::optional<shaker::JournalEntry> RandomLaw::CheckRise(const Measurement& measured, double drive_mv) {
+bool RandomLaw::KnowsAnswers() const {
+  return !line_gains_.empty() &&
+         !FindLooseSensor(setup_.rows, [this](std::size_t row) { return line_gains_[row].empty(); });
+}
+
+std::optional<shaker::JournalEntry> RandomLaw::CheckRise(const Measurement& measured, const RandomDrive::Heard& heard) {
+  const double drive_mv = heard.NoiseMv();
   if (!first_answer_) {
     first_answer_ = {drive_mv, {}};
     for (const Reading& reading : measured.rows) first_answer_->rows_g.push_back(reading.band_rms);
@@ -70,8 +78,9 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckRise(const Measurement& meas
   if (usual_mv_ == 0 || drive_mv < std::max(kNearUsual * usual_mv_, kLeastRise * first_answer_->drive_mv)) {
     return std::nullopt;
   }
+  const double due_g = drive_mv / usual_mv_ * std::sqrt(heard.level) * target_.preview.rms_g;
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {
-    return measured.rows[row].band_rms < kLeastAnswerRise * first_answer_->rows_g[row];
+    return measured.rows[row].band_rms < std::min(kLeastAnswerRise * first_answer_->rows_g[row], kLeastOfDue * due_g);
   });
 }
 

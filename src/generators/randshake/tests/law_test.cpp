@@ -358,20 +358,59 @@ TEST(RandomLaw, ASensorThatComesOffInAnApproachGetsNoMoreDriveThanTheLevelTakes)
 }
 
 TEST(RandomLaw, NoiseThatComesUpInAPauseIsNoAnswerOfASoundSensor) {
-  for (const bool is_smooth : {false, true}) {
-    SCOPED_TRACE(is_smooth);
+  const struct {
+    bool is_smooth;
+    double quiet_s, noisy_s;
+    double volts;
+  } cases[] = {{false, 0, 4, 0.01}, {true, 0, 4, 0.01}, {true, 0.5, 0, 0.05}, {true, 5, 0, 0.05}};
+  for (const auto& [is_smooth, quiet_s, noisy_s, volts] : cases) {
+    SCOPED_TRACE(testing::Message() << is_smooth << ' ' << quiet_s << ' ' << noisy_s);
     test::RigModule module = Table();
     TestRun run(FlatProfile({{3000, 100, is_smooth}}), module);
     run.ReachLevel();
     run.For(20);
     run.law->TogglePause();
-    module.inputs = {test::Sum({module.inputs[0], test::Noise(0.01, 2)})};
+    run.For(quiet_s);
+    module.inputs = {test::Sum({module.inputs[0], test::Noise(volts, 2)})};
     run.stand.Rewire(module);
-    run.For(4);
+    run.For(noisy_s);
     run.law->TogglePause();
     EXPECT_EQ(run.NextAlarm(60), "");
     EXPECT_NEAR(run.Rms(10), kFullRms, 0.1 * kFullRms);
   }
+}
+
+TEST(RandomLaw, NoiseThatPassesForALowLevelRaisesNoDriveOfALooseSensorAndAsksNothingOfASoundOne) {
+  for (const bool is_loose : {true, false}) {
+    for (const double volts : {0.29, 0.33}) {  // 82 and 94 % of what 10 % gives in the band.
+      SCOPED_TRACE(testing::Message() << is_loose << ' ' << volts);
+      test::RigModule module = Table();
+      TestRun run(FlatProfile({{60, 10, false}, {3000, 100, false}}), module);
+      run.ReachLevel();
+      run.For(10);
+      run.law->TogglePause();
+      const QString noise = test::Noise(volts, 2);
+      module.inputs = {is_loose ? noise : test::Sum({module.inputs[0], noise})};
+      run.stand.Rewire(module);
+      run.For(4);
+      run.law->TogglePause();
+      EXPECT_EQ(run.NextAlarm(120), is_loose ? "Проверьте крепление датчика Стол" : "");
+      EXPECT_LT(run.DriveRms(1), 1.3 * 405);
+      if (!is_loose) {
+        EXPECT_NEAR(run.Rms(10), std::hypot(kFullRms, 0.92 * 10 * volts), 0.05 * kFullRms)
+            << "with that of other bands";
+      }
+    }
+  }
+}
+
+TEST(RandomLaw, ASensorWhoseNoisePassesForTheFirstLevelDoesNotGetTheWholeVoltage) {
+  test::RigModule module = Table();
+  module.inputs = {test::Noise(0.33, 2)};
+  TestRun run(FlatProfile({{20, 10, false}, {3000, 100, false}}), module);
+  run.Start();
+  EXPECT_EQ(run.NextAlarm(120), "Проверьте крепление датчика Стол");
+  EXPECT_LT(run.DriveRms(1), 4000);
 }
 
 TEST(RandomLaw, ANarrowNoiseThatIsQuietForAMomentIsNoLooseSensor) {
@@ -456,7 +495,7 @@ TEST(RandomLaw, AlarmsSilenceAtOnceAndTheTestGoesOnAtItsLevel) {
     run.law->Resume();
     const double elapsed_s = run.progress.status.elapsed_s;
     ASSERT_TRUE(run.stand.RunUntil(
-        *run.law, [&] { return run.progress.status.elapsed_s > elapsed_s; }, 10));
+        *run.law, [&] { return run.progress.status.elapsed_s > elapsed_s; }, 15));
     EXPECT_NEAR(run.Rms(2), kFullRms, 0.1 * kFullRms);
   };
   run.stand.Rewire(Table({}, 0));
@@ -495,7 +534,7 @@ TEST(RandomLaw, OverloadsOfControlAndObservingChannelsAreCountedDown) {
     if (!alarms) continue;
     run.law->Resume();
     EXPECT_EQ(run.NextAlarm(9), "") << "the count begins anew";
-    EXPECT_NE(run.NextAlarm(5), "");
+    EXPECT_NE(run.NextAlarm(8), "");
   }
 }
 
@@ -561,7 +600,7 @@ TEST(RandomLaw, PausesAndInterruptionsAreNoTestTimeAndNeverRaiseTheDrive) {
   const auto expect_recovery = [&](double elapsed_s, const char* trouble) {
     run.For(3);
     EXPECT_LE(run.progress.status.elapsed_s, elapsed_s) << trouble;
-    run.For(10);
+    run.For(13);
     EXPECT_GT(run.progress.status.elapsed_s, elapsed_s + 5) << trouble;
     EXPECT_NEAR(run.Rms(5), kFullRms, 0.05 * kFullRms) << trouble;
   };
