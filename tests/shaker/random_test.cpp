@@ -91,9 +91,7 @@ TEST_F(RandomScenario, NoTroubleRaisesTheDriveAndTheEmergencyKeySilencesIt) {
     const QTime before = time();
     return test::WaitFor([&] { return before.secsTo(time()) >= seconds; });
   };
-  const auto falls_silent = [&] {
-    return test::WaitFor([&] { return DrivePeak(TraceClock(), TraceClock() + 0.2) == 0; });
-  };
+  const auto is_silent = [&] { return DrivePeak(TraceClock(), TraceClock() + 0.2) == 0; };
   const auto answer_yes = [&] {
     ASSERT_TRUE(program_.WaitForText("resume_question", "Возобновить?"));
     program_.Press("Да");
@@ -101,7 +99,9 @@ TEST_F(RandomScenario, NoTroubleRaisesTheDriveAndTheEmergencyKeySilencesIt) {
   ASSERT_TRUE(test_goes_on(15));
 
   ::kill(static_cast<pid_t>(test::ProcessesInHome("narrowspec").at(0)), SIGKILL);
-  EXPECT_TRUE(falls_silent());
+  EXPECT_TRUE(test::WaitFor(is_silent));
+  // On a busy computer another one may take more than 5 s to start, after which only the user goes on.
+  EXPECT_TRUE(test::WaitFor([&] { return program_.TryPress("Да") || !is_silent(); }));
   ASSERT_TRUE(test_goes_on(2)) << program_.Text("journal")->toStdString();
 
   dataport::CDataportCtrl other;
