@@ -457,9 +457,9 @@ TEST_F(EthernetSlot, ASlowModuleKeepsItsLinkWhenAnAnswerIsGivenUpBeforeItsTime) 
   clock_.SleepFor(500ms);
   slot_->GiveUpAnswer();
   EXPECT_NE(asked.get(), 0u);
-  slot_->Stop({}, for_dac_);
-  EXPECT_TRUE(WaitFor([this] { return slot_->GetDigInput({}, caller_) == 0; }));
-  EXPECT_EQ(requests, 3) << "a new connection begins with others";
+  EXPECT_EQ(slot_->Stop({}, for_dac_), 0u);
+  EXPECT_EQ(slot_->GetDigInput({}, caller_), 0u);
+  EXPECT_EQ(requests, 4) << "a new connection begins with others";
 }
 
 TEST_F(EthernetSlot, AStopDuringAFileLeavesAUsableLinkThoughTheModuleTakesNoNewConnectionForLong) {

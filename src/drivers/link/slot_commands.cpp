@@ -10,8 +10,8 @@ namespace {
 
 using qxadc::CardCommand;
 
-/// For an answer that an earlier operation has given up. Whoever asks next may have other modules, whose samples are
-/// lost while this one holds it up.
+/// For an answer that is overdue. Whoever asks next may have other modules, whose samples are lost while this one holds
+/// it up.
 constexpr Timeout kPatienceForLateAnswer{500};
 /// For a module that sends a card's file and may yet take a command among its blocks.
 constexpr Timeout kPatienceBehindFile{50};
@@ -47,8 +47,13 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
     ++state.answers_due;
     return true;
   };
-  const bool is_owed_one = state_.With([](const State& state) { return state.answers_due > 0; });
-  if (!Await(take_channel, is_owed_one ? std::min(t, kPatienceForLateAnswer) : t) || !is_up) return Fault::kNotIdle;
+  // An earlier operation may have given it up before its time, as that of a killed program.
+  const Timeout patience_behind_others = state_.With([&](const State& state) {
+    if (state.answers_due == 0) return t;
+    const auto left = std::chrono::ceil<Timeout>(state.overdue_at - context_.clock.Now());
+    return std::min(t, std::max(left, kPatienceForLateAnswer));
+  });
+  if (!Await(take_channel, patience_behind_others) || !is_up) return Fault::kNotIdle;
   state_.Change([](State&) {});  // Answers are read again, where a caller's replies have no more room.
   if (!SendFrame(frame, t)) return Fault::kNoAnswer;
 
@@ -57,13 +62,12 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
     if (state.answers_due == 0) answer = state.answer;
     return state.answers_due == 0 || state.is_given_up || state.phase == Phase::kClosed;
   };
-  const Timeout patience = is_behind_others ? std::min(t, kPatienceForLateAnswer) : answer_time.value_or(t);
+  const Timeout patience = is_behind_others ? patience_behind_others : answer_time.value_or(t);
   AwaitAnswer(frame, is_over, context_.clock.Now() + patience);
   // A module that answers the later requests but has left one out would owe that for as long as the connection lasts.
   const auto answers_others = [](const State& state) { return state.answers_due > 0 && state.answer; };
   if (is_behind_others && state_.With(answers_others) &&
-      !state_.Await(is_over, context_.clock.Now() + kPatienceForLateAnswer) &&
-      state_.With([this](const State& state) { return context_.clock.Now() >= state.overdue_at; })) {
+      !state_.Await(is_over, context_.clock.Now() + kPatienceForLateAnswer)) {
     CommandSocket().AbortLink();
   }
   frame = answer.value_or(frame);

@@ -116,11 +116,13 @@ void HostedModule::Forget(UserId user) {
   std::unique_lock lock(request_mutex_, std::defer_lock);
   // Its own last request may wait for seconds for a silent module, which could take the stop.
   while (!lock.try_lock_for(kLookForLastAnswer)) {
-    // What the host itself repeats to the module is nobody's, and can be repeated again.
-    if (const UserId served = served_user_; served == user || served == kNobody) module_->GiveUpAnswer();
+    // What the host itself sends is nobody's, and can be repeated.
+    const UserId served = served_user_;
+    if (served == user || (served == kNobody && (Starter(Side::kDac) == user || HeldBy(user).any())))
+      module_->GiveUpAnswer();
   }
   if (exclusive_user_ == user) SetExclusiveUser(kNobody);
-  const SwitchedOn left_on = Held([=](UserId switcher) { return switcher == user; });
+  const SwitchedOn left_on = HeldBy(user);
   if (const std::uint32_t lines = LinesOf(left_on)) module_->ClearLinesWithNextCommand(lines);
   for (const Side side : {Side::kDac, Side::kAdc}) {
     if (Starter(side) == user) Stop(side);
@@ -135,7 +137,9 @@ void HostedModule::Forget(UserId user) {
 
 void HostedModule::KeepSwitched(UserId user) {
   const std::scoped_lock lock(request_mutex_);
-  std::ranges::replace(switchers_, user, kNobody);
+  for (std::atomic<UserId>& switcher : switchers_) {
+    if (switcher == user) switcher = kNobody;
+  }
   held_ = Held().to_ullong();
 }
 
@@ -148,6 +152,10 @@ HostedModule::SwitchedOn HostedModule::Held(const std::function<bool(UserId)>& b
   SwitchedOn held = ReadSwitchedOn();  // The computer's sleep and the end of a link switch off, too.
   for (std::size_t output = 0; output < held.size(); ++output) held[output] = held[output] && by(switchers_[output]);
   return held;
+}
+
+HostedModule::SwitchedOn HostedModule::HeldBy(UserId user) const {
+  return Held([=](UserId switcher) { return switcher == user; });
 }
 
 std::uint32_t HostedModule::LinesOf(const SwitchedOn& outputs) {

@@ -65,6 +65,7 @@ class HostedModule {
   void NoteSwitching(const SwitchedOn& before, UserId user);
   /// What is on, and has been switched so by such a user.
   SwitchedOn Held(const std::function<bool(UserId)>& by = std::identity()) const;
+  SwitchedOn HeldBy(UserId user) const;
   qxadc::Status SwitchOff(const SwitchedOn& outputs);
   qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
   qxadc::Status Start(qxadc::Side side, UserId user, qxadc::StartMoment& moment);
@@ -89,8 +90,8 @@ class HostedModule {
   std::timed_mutex request_mutex_;
   std::atomic<UserId> served_user_ = kNobody;  ///< Whose request is under way.
   std::array<std::atomic<UserId>, 2> starters_{};
-  std::array<UserId, SwitchedOn().size()> switchers_{};  ///< By whom each output has been switched on.
-  std::atomic<std::uint64_t> held_ = 0;                  ///< What is on and has a user, as `SwitchedOn`.
+  std::array<std::atomic<UserId>, SwitchedOn().size()> switchers_{};  ///< By whom each output has been switched on.
+  std::atomic<std::uint64_t> held_ = 0;                               ///< What is on and has a user, as `SwitchedOn`.
   std::atomic<UserId> exclusive_user_ = kNobody;
   std::atomic<std::uint64_t> revision_;
 

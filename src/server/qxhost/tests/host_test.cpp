@@ -74,6 +74,37 @@ TEST(Rack, WhatADeadUserHasSwitchedOnGoesOffAndNothingElse) {
   EXPECT_EQ(std::to_array(left.pwm.running), (std::array{0, 1, 0}));
 }
 
+/// The same in a stop.
+struct ModuleSlowToStop : SlowModule {
+  using SlowModule::SlowModule;
+
+  qxadc::Status Stop(qxadc::Side) override { return Send({}); }
+  void GiveUpAnswer() override { ++given_up; }
+
+  std::atomic<int> given_up = 0;
+};
+
+TEST(Rack, TheStopOfADeadUserIsGivenUpOnlyForOneThatHasLeftAnOutputOn) {
+  constexpr qxadc::Address kAddress{15, 0};
+  const auto module =
+      std::make_shared<ModuleSlowToStop>(simulator::ParseRig(test::RigText({{.inputs = {test::Ramp()}}}))[0]);
+  Rack rack;
+  ASSERT_TRUE(rack.Plug(kAddress, 1, module));
+  const auto hosted = rack.Find(kAddress);
+  qxadc::DeviceInfoBlock block = module->GetData();
+  block.digital_output = 1;
+  hosted->Serve({.operation = qxadc::Operation::kWriteDigitalPort, .block = block}, 3);
+  hosted->Serve({.operation = qxadc::Operation::kStart}, 1);
+  const std::jthread first([&] { hosted->Forget(1); });
+  module->entered.wait();
+  const std::jthread second([&] { hosted->Forget(2); });
+  test::RunEventsFor(std::chrono::milliseconds(300));
+  EXPECT_EQ(module->given_up, 0);
+  const std::jthread third([&] { hosted->Forget(3); });
+  EXPECT_TRUE(test::WaitFor([&] { return module->given_up > 0; }));
+  module->let_go.count_down();
+}
+
 TEST(Rack, ALineGoesOffThoughAnotherUserHasExclusiveAccess) {
   using qxadc::Operation;
   constexpr qxadc::Address kAddress{6, 0};
