@@ -55,7 +55,16 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
     const bool is_known = id == choice.written_id || id == choice.meant.id;
     const bool is_as_named = source == SettingsSource::kPanel && !choice.is_in_place && index == choice.place;
-    if (is_edit && is_known && (!has_index || is_as_named || index == IndexIn(choice, shown))) continue;
+    // What goes out beside a record names live places, and so does what comes back.
+    const bool is_live_place = has_index && AreBesideBlock() && source == SettingsSource::kPanel && shown.IsRecord();
+    const bool is_same_index = is_as_named || (!is_live_place && index == IndexIn(choice, shown));
+    if (is_edit && is_known && (!has_index || is_same_index)) continue;
+    if (is_live_place) {
+      choice.place = index;
+      choice.place_in_record.reset();
+      choice.meant = choice.in_use = {};
+      continue;
+    }
     // The present view is that of a channel that has not been seen yet.
     if (source == SettingsSource::kProgram && !choice.scale) choice.scale.emplace();
     // Files of earlier versions may hold 0, which is also a record's first channel.

@@ -289,6 +289,17 @@ TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
   EXPECT_EQ(live[closed_there.index].name, "b") << "the same with the block of an earlier version";
   unnamed.Place(block, live);
   EXPECT_EQ(live[block.index].name, "b") << "and when it goes on after the record";
+
+  const ChannelList three({kA, kB, kC});
+  for (const int sent : {0, 2}) {
+    unnamed.Place(block, record);
+    unnamed.Take(ChoiceBlock{sent}, record, SettingsSource::kPanel);
+    unnamed.Place(block, record);
+    unnamed.NameMeant(block);
+    EXPECT_EQ(block.index, sent);
+    unnamed.Place(block, three);
+    EXPECT_EQ(block.index, sent) << "from the panel, which knows the live places";
+  }
 }
 
 TEST(ChosenChannels, NoPublisherTakesAnothersResultUnasked) {
