@@ -165,15 +165,12 @@ int BuildModbusRequest(const ModbusTransfer& transfer, std::span<char> buffer, M
 
 bool ParseRtuReply(QByteArrayView received, RtuCarrier carrier, ModbusTransfer& transfer) {
   if (!transfer.is_check) return ParseFirstRtuReply(received, carrier, transfer);
-  const int head_bytes = kAddressBytes + (carrier == RtuCarrier::kSpi ? 2 : 1);
-  for (const qsizetype size : {head_bytes + MostReplyBytes(transfer), kAddressBytes + 1}) {
-    ModbusTransfer reply = transfer;
-    if (received.size() < size + kModbusCrcBytes) continue;
-    ParseFirstRtuReply(received.last(size + kModbusCrcBytes), carrier, reply);
-    if (!reply.IsAnswered()) continue;
-    transfer = reply;
-    return true;
+  for (qsizetype start = 0; start < received.size(); ++start) {
+    if (!ParseFirstRtuReply(received.sliced(start), carrier, transfer)) continue;
+    const bool is_whole = transfer.IsException() || transfer.data_length == MostReplyBytes(transfer);
+    if (transfer.IsAnswered() && is_whole) return true;
   }
+  transfer.status = ModbusStatus::kPending;
   return false;
 }
 

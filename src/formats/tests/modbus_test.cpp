@@ -64,6 +64,18 @@ TEST(Modbus, AnRtuReplyIsJudgedOnlyWhenItIsWhole) {
   }
 }
 
+TEST(Modbus, ACheckPassesOverLateRepliesAndStrayBytes) {
+  const QByteArray late = WithModbusCrc("07 04 04 0000 41ac");
+  for (const char* own : {"07 04 08 0000 41ac 0000 41ac", "07 84 02"}) {
+    for (const char* stray : {"", "00", "ff00"}) {
+      ModbusTransfer check{.node = 7, .function = kReadInputRegisters, .register_count = 4, .is_check = true};
+      EXPECT_FALSE(ParseRtuReply(late + QByteArray::fromHex(stray), RtuCarrier::kSerial, check));
+      EXPECT_TRUE(ParseRtuReply(late + WithModbusCrc(own) + QByteArray::fromHex(stray), RtuCarrier::kSerial, check));
+      EXPECT_TRUE(check.IsAnswered()) << own << stray;
+    }
+  }
+}
+
 TEST(Modbus, CoilsComeLowestBitFirst) {
   ModbusTransfer transfer{1, kReadCoils, 19, 19};
   ASSERT_TRUE(ParseRtuReply(WithModbusCrc("01 01 03 cd 6b 05"), RtuCarrier::kSerial, transfer));
