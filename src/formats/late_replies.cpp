@@ -1,39 +1,108 @@
 #include "formats/late_replies.h"
 
+#include <algorithm>
+#include <ranges>
+
 namespace qelora::formats {
 namespace {
 
+using namespace std::chrono_literals;
+
 /// Checks in a row differ in their length, so that each is answered only by its own reply.
-constexpr int kCheckLengths = 8;
-constexpr int kRegistersBetweenLengths = 2;
-constexpr int kBitsBetweenLengths = 16;
+constexpr int kMostRegistersMore = 16;
+constexpr int kBitsForARegister = 8;
 /// A slave may be silent about registers that it lacks, and so about every check.
-constexpr std::chrono::seconds kLongestTrial{10};
+constexpr auto kLongestTrial = 10s;
+/// Of one that has just answered.
+constexpr auto kShortTrial = 100ms;
+
+/// A reply may come twice so much later.
+constexpr auto kLatestCopy = 1s;
+constexpr auto kDistrust = 60s;
+/// Where registers are alike, or the slave ignores checks.
+constexpr auto kPauseAfterVainDoubt = 20s;
+
+/// False unless the check has read all that the transfer asks for.
+bool TakeReply(const ModbusTransfer& check, ModbusTransfer& transfer) {
+  if (check.status != ModbusStatus::kGood || check.function != transfer.function ||
+      check.start_register != transfer.start_register || check.register_count < transfer.register_count)
+    return false;
+  transfer.status = check.status;
+  transfer.reply_node = check.reply_node;
+  transfer.reply_function = check.reply_function;
+  transfer.data = check.data;
+  transfer.data_length = ReadsBits(transfer.function) ? (transfer.register_count + 7) / 8 : 2 * transfer.register_count;
+  return true;
+}
 
 }  // namespace
 
-void LateReplies::Exchange(ModbusTransfer& transfer, ModbusTransfer check,
-                           const std::function<void(ModbusTransfer&)>& exchange) {
+void LateReplies::Exchange(ModbusTransfer& transfer, const ModbusTransfer& check, const Send& send) {
+  ExchangeSurely(slaves_[transfer.node], transfer, check, send);
+}
+
+void LateReplies::Read(ModbusTransfer& transfer, const ModbusTransfer& check, const Send& send) {
   Slave& slave = slaves_[transfer.node];
-  if (slave.asked_in_vain && (slave.answers_checks || clock_.Now() - *slave.asked_in_vain < kLongestTrial)) {
+  const auto send_and_watch = [&](ModbusTransfer& each) {
+    send(each);
+    if (each.follows_others) slave.distrusted_until = clock_.Now() + kDistrust;
+  };
+  const ModbusTransfer request = transfer;
+  const bool is_certain = ExchangeSurely(slave, transfer, check, send_and_watch);
+  if (!Note(slave, transfer) || is_certain || clock_.Now() < slave.next_doubt) return;
+
+  const QByteArray doubted = transfer.Data().toByteArray();
+  transfer = request;
+  slave.trial_end = clock_.Now() + kShortTrial;
+  ExchangeSurely(slave, transfer, check, send_and_watch);
+  Note(slave, transfer);
+  if (!slave.answers_checks || transfer.Data() == doubted) slave.next_doubt = clock_.Now() + kPauseAfterVainDoubt;
+}
+
+bool LateReplies::ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusTransfer check, const Send& send) {
+  const bool is_distrusted = clock_.Now() < slave.distrusted_until;
+  if ((slave.trial_end || is_distrusted) && (slave.answers_checks || clock_.Now() < slave.trial_end)) {
+    const int registers_more = slave.checks++ * length_step_ % kMostRegistersMore;
     check.is_check = true;
-    check.register_count +=
-        slave.checks++ % kCheckLengths * (ReadsBits(check.function) ? kBitsBetweenLengths : kRegistersBetweenLengths);
-    exchange(check);
+    check.register_count += registers_more * (ReadsBits(check.function) ? kBitsForARegister : 1);
+    send(check);
     if (!check.IsAnswered()) {
       transfer.status = ModbusStatus::kNoReply;
-      return;
+      return false;
     }
     slave.answers_checks = true;
+    if (TakeReply(check, transfer)) {
+      NoteCertainAnswer(slave);
+      return true;
+    }
   }
-  exchange(transfer);
+  send(transfer);
   // A refusal may be that of an earlier check, since it has no length.
   if (transfer.status == ModbusStatus::kGood || (transfer.IsException() && slave.checks <= 1)) {
-    slave.asked_in_vain.reset();
-    slave.checks = 0;
+    NoteCertainAnswer(slave);
   } else {
-    slave.asked_in_vain = clock_.Now();
+    slave.trial_end = clock_.Now() + kLongestTrial;
   }
+  return false;
+}
+
+void LateReplies::NoteCertainAnswer(Slave& slave) const {
+  slave.trial_end.reset();
+  if (clock_.Now() >= slave.distrusted_until) slave.checks = 0;
+}
+
+bool LateReplies::Note(Slave& slave, const ModbusTransfer& transfer) const {
+  const Reply reply{transfer.function, transfer.start_register, transfer.Data().toByteArray(), clock_.Now()};
+  const auto is_to_same_read = [&](const Reply& each) { return each.IsToSameRead(reply); };
+  const auto is_recent = [&](const Reply& each) { return reply.time - each.time < kLatestCopy; };
+  const auto last = std::ranges::find_if(slave.replies | std::views::reverse, is_to_same_read);
+  const bool is_new = last == slave.replies.rend() || last->data != reply.data;
+  const bool is_like_another = std::ranges::any_of(slave.replies, [&](const Reply& each) {
+    return !is_to_same_read(each) && is_recent(each) && each.function == reply.function && each.data == reply.data;
+  });
+  std::erase_if(slave.replies, [&](const Reply& each) { return is_to_same_read(each) && !is_recent(each); });
+  slave.replies.push_back(reply);
+  return transfer.status == ModbusStatus::kGood && is_new && is_like_another;
 }
 
 }  // namespace qelora::formats

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <QByteArray>
 #include <functional>
 #include <map>
 #include <optional>
+#include <vector>
 
 #include "formats/modbus.h"
 #include "platform/clock.h"
@@ -14,22 +16,57 @@ namespace qelora::formats {
 /// nobody else asks for: once that is answered, nothing older can come.
 class LateReplies {
  public:
-  explicit LateReplies(const platform::Clock& clock) : clock_(clock) {}
+  /// Sends a request and gives it its status.
+  using Send = std::function<void(ModbusTransfer&)>;
 
-  /// `exchange` sends a request and gives it its status. While the check is not answered, the transfer is not sent and
-  /// has no reply. Checks read `check.register_count` registers and up to 14 more, or 112 more bits.
-  void Exchange(ModbusTransfer& transfer, ModbusTransfer check, const std::function<void(ModbusTransfer&)>& exchange);
+  /// Checks read `check.register_count` registers and up to 15 more, or 120 more bits. Their lengths are so many
+  /// registers apart.
+  LateReplies(const platform::Clock& clock, int length_step) : clock_(clock), length_step_(length_step) {}
+
+  /// While the check is not answered, the transfer is not sent and has no reply. A check that reads all that the
+  /// transfer asks for spares it.
+  void Exchange(ModbusTransfer& transfer, const ModbusTransfer& check, const Send& send);
+
+  /// For reads that may be repeated. Here a reply that comes twice does not pass for the next one either, which would
+  /// shift all that follow. It is known by being the same as another's of late, and new for its own registers: then a
+  /// check decides. Once a reply too many has come, every read begins with a check for a minute.
+  void Read(ModbusTransfer& transfer, const ModbusTransfer& check, const Send& send);
 
  private:
-  struct Slave {
-    /// Empty once it has answered.
-    std::optional<platform::Clock::SteadyTime> asked_in_vain;
-    /// Since its last certain answer.
-    int checks = 0;
-    bool answers_checks = false;
+  using Time = platform::Clock::SteadyTime;
+
+  struct Reply {
+    ModbusFunction function;
+    int start_register;
+    QByteArray data;
+    Time time;
+
+    bool IsToSameRead(const Reply& other) const {
+      return function == other.function && start_register == other.start_register;
+    }
   };
 
+  struct Slave {
+    /// Until then it is sent checks though it has never answered one. Empty once it has answered.
+    std::optional<Time> trial_end;
+    /// Since its last certain answer, or the last that came while it was not distrusted.
+    int checks = 0;
+    bool answers_checks = false;
+
+    /// The last to each read, and all that may come again.
+    std::vector<Reply> replies;
+    Time next_doubt;
+    Time distrusted_until;
+  };
+
+  /// True when no other reply can have passed for the transfer's.
+  bool ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusTransfer check, const Send& send);
+  void NoteCertainAnswer(Slave& slave) const;
+  /// Keeps the reply in mind. True when it may be another's.
+  bool Note(Slave& slave, const ModbusTransfer& transfer) const;
+
   const platform::Clock& clock_;
+  const int length_step_;
   std::map<int, Slave> slaves_;
 };
 

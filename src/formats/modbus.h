@@ -51,6 +51,7 @@ struct ModbusTransfer {
   std::array<std::uint16_t, kMostRegisters> data = {};
   std::uint16_t transaction = 0;  ///< Only over TCP.
   bool is_check = false;          ///< Late replies may come before its own: see `LateReplies`.
+  bool follows_others = false;    ///< A check's reply that did.
 
   ModbusStatus status = ModbusStatus::kPending;
   ModbusSamples sample_format = ModbusSamples::kFloats;

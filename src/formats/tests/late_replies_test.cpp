@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include <deque>
+#include <map>
 #include <random>
 
 #include "formats/crc16.h"
@@ -14,10 +14,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Slave 1, whose registers hold their own numbers. It answers in order, at times late or not at all.
+/// Slave 1, whose registers hold their own numbers. It answers in order, at times late or not at all. Over a line that
+/// copies, some replies come again up to 0.7 s later.
 class MoodySlave {
  public:
-  explicit MoodySlave(const platform::Clock& clock) : clock_(clock) {}
+  explicit MoodySlave(const platform::Clock& clock, bool line_copies = false)
+      : clock_(clock), line_copies_(line_copies) {}
 
   void Ask(const ModbusTransfer& request) {
     enum Mood { kPrompt, kSlow, kVerySlow, kDeaf };
@@ -29,35 +31,38 @@ class MoodySlave {
     QByteArray reply = QByteArray::fromHex("0103") + static_cast<char>(2 * request.register_count);
     for (int i = 0; i < request.register_count; ++i) (reply += '\0') += static_cast<char>(request.start_register + i);
     free_ = std::max(free_, clock_.Now()) + 1ms * std::uniform_int_distribution(10, 10 + 1200 * mood_)(random_);
-    replies_.emplace_back(free_, reply + platform::BytesOf(Crc16Modbus(reply)).toByteArray());
+    reply += platform::BytesOf(Crc16Modbus(reply));
+    replies_.emplace(free_, reply);
+    if (line_copies_ && random_() % 4 == 0) {
+      replies_.emplace(free_ + 1ms * std::uniform_int_distribution(10, 700)(random_), reply);
+    }
   }
 
   /// What it has sent since the last call.
   QByteArray Hear() {
     QByteArray heard;
-    for (; !replies_.empty() && replies_.front().first <= clock_.Now(); replies_.pop_front()) {
-      heard += replies_.front().second;
-    }
+    const auto end = replies_.upper_bound(clock_.Now());
+    for (auto reply = replies_.begin(); reply != end; reply = replies_.erase(reply)) heard += reply->second;
     return heard;
   }
 
  private:
   const platform::Clock& clock_;
+  const bool line_copies_;
   std::mt19937 random_{55};
   int mood_ = 0;
   int mood_left_ = 0;
   platform::Clock::SteadyTime free_;
-  std::deque<std::pair<platform::Clock::SteadyTime, QByteArray>> replies_;
+  std::multimap<platform::Clock::SteadyTime, QByteArray> replies_;
 };
 
-TEST(LateReplies, NoneIsTakenForThatOfAnotherRequest) {
-  test::FakeClock clock;
-  MoodySlave slave(clock);
-  LateReplies late_replies(clock);
+/// Reads one register after another.
+void ReadOneAfterAnother(MoodySlave& slave, test::FakeClock& clock, decltype(&LateReplies::Exchange) read) {
+  LateReplies late_replies(clock, 1);
   int good = 0;
-  for (int i = 0; i < 5000; ++i) {
+  for (int i = 0; i < 5000; ++i, clock.Advance(50ms)) {
     ModbusTransfer transfer{1, ModbusFunction::kReadHoldingRegisters, i % 3, 1};
-    late_replies.Exchange(transfer, {1, transfer.function, 0, 4}, [&](ModbusTransfer& each) {
+    (late_replies.*read)(transfer, {1, transfer.function, transfer.start_register, 4}, [&](ModbusTransfer& each) {
       slave.Hear();
       slave.Ask(each);
       QByteArray received;
@@ -72,6 +77,18 @@ TEST(LateReplies, NoneIsTakenForThatOfAnotherRequest) {
     ASSERT_EQ(transfer.data[0], transfer.start_register) << i;
   }
   EXPECT_GT(good, 2500);
+}
+
+TEST(LateReplies, NoneIsTakenForThatOfAnotherRequest) {
+  test::FakeClock clock;
+  MoodySlave slave(clock);
+  ReadOneAfterAnother(slave, clock, &LateReplies::Exchange);
+}
+
+TEST(LateReplies, NoneThatComesTwiceIsTakenForThatOfAnotherRead) {
+  test::FakeClock clock;
+  MoodySlave slave(clock, true);
+  ReadOneAfterAnother(slave, clock, &LateReplies::Read);
 }
 
 }  // namespace

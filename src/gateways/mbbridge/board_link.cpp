@@ -184,7 +184,7 @@ class SerialConversation {
   std::chrono::milliseconds read_timeout_;
   std::chrono::milliseconds silence_;
   const platform::Clock& clock_;
-  formats::LateReplies late_replies_{clock_};
+  formats::LateReplies late_replies_{clock_, 2};
   Time sent_ = {};  ///< The last request.
   Time last_byte_ = {};
   QByteArray heard_;                      ///< During the last exchange.

@@ -115,7 +115,7 @@ formats::ModbusTransfer Poller::Read(platform::SerialLine& line, const ReadGroup
                                    .function = static_cast<formats::ModbusFunction>(group.object_type),
                                    .start_register = group.lowest,
                                    .register_count = group.Quantity()};
-  late_replies_.Exchange(transfer, NextCheck(transfer), [&](formats::ModbusTransfer& each) {
+  late_replies_.Read(transfer, NextCheck(transfer), [&](formats::ModbusTransfer& each) {
     Exchange(line, each, stop);
     unanswered_ = each.IsAnswered() ? 0 : unanswered_ + 1;
   });
@@ -123,11 +123,12 @@ formats::ModbusTransfer Poller::Read(platform::SerialLine& line, const ReadGroup
   return transfer;
 }
 
-/// It begins where the slave has answered, since it may be silent about addresses that it lacks. The next ones try the
-/// other functions: a refusal tells only its function.
+/// It begins with what is wanted, and so spares the transfer. Where that is not answered, it begins where the slave has
+/// answered, since it may be silent about addresses that it lacks. The next ones try the other functions: a refusal
+/// tells only its function.
 formats::ModbusTransfer Poller::NextCheck(const formats::ModbusTransfer& transfer) const {
   constexpr int kFunctions = 4;
-  const formats::ModbusTransfer& known = answered_ ? *answered_ : transfer;
+  const formats::ModbusTransfer& known = answered_ && unanswered_ > 1 ? *answered_ : transfer;
   formats::ModbusTransfer check{.node = known.node, .start_register = known.start_register};
   const int turn = static_cast<int>(known.function) - 1 + std::max(unanswered_ - 1, 0);
   check.function = static_cast<formats::ModbusFunction>(1 + turn % kFunctions);

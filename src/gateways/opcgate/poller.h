@@ -57,7 +57,7 @@ class Poller {
   QHash<QString, int> failures_;
   /// The same for the slave, whatever they asked for.
   int unanswered_ = 0;
-  formats::LateReplies late_replies_{platform::SystemClock()};
+  formats::LateReplies late_replies_{platform::SystemClock(), 1};
   /// What the slave last answered.
   std::optional<formats::ModbusTransfer> answered_;
   std::atomic<bool> has_port_ = false;

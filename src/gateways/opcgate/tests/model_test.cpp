@@ -1,5 +1,6 @@
 #include <QStringEncoder>
 #include <QtEndian>
+#include <deque>
 #include <random>
 
 #include "formats/crc16.h"
@@ -11,6 +12,7 @@
 namespace qelora::opcgate {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 
 QByteArray AsFile(QString text) {
@@ -160,8 +162,21 @@ TEST_F(Model, AnAnswerThatComesTooLateIsNotTakenForThatOfAnotherTag) {
   }
 }
 
-/// Holds in each register 1000 and its number. While it is disturbed, its answers come late, twice, damaged or only up
-/// to some byte, and for moments nothing passes at all.
+/// Of a slave that holds in each register 1000 and its number.
+QByteArray ReplyTo(const QByteArray& request) {
+  const int function = request[1];
+  const int first = qFromBigEndian<quint16>(request.data() + 2);
+  const int count = qFromBigEndian<quint16>(request.data() + 4);
+  QByteArray reply = request.first(2) + static_cast<char>(function < 3 ? (count + 7) / 8 : 2 * count);
+  if (function < 3) reply.append((count + 7) / 8, '\0');
+  for (int number = first; function >= 3 && number < first + count; ++number) {
+    reply += platform::BytesOf(qToBigEndian<quint16>(1000 + number));
+  }
+  return reply + platform::BytesOf(formats::Crc16Modbus(reply)).toByteArray();
+}
+
+/// While it is disturbed, its answers come late, twice, damaged or only up to some byte, and for moments nothing passes
+/// at all.
 class DisturbedSlave {
  public:
   QByteArray operator()(const QByteArray& received) {
@@ -178,15 +193,7 @@ class DisturbedSlave {
   using Time = platform::Clock::SteadyTime;
 
   void Answer(const QByteArray& request, Time time) {
-    const int function = request[1];
-    const int first = qFromBigEndian<quint16>(request.data() + 2);
-    const int count = qFromBigEndian<quint16>(request.data() + 4);
-    QByteArray reply = request.first(2) + static_cast<char>(function < 3 ? (count + 7) / 8 : 2 * count);
-    if (function < 3) reply.append((count + 7) / 8, '\0');
-    for (int number = first; function >= 3 && number < first + count; ++number) {
-      reply += platform::BytesOf(qToBigEndian<quint16>(1000 + number));
-    }
-    reply += platform::BytesOf(formats::Crc16Modbus(reply));
+    QByteArray reply = ReplyTo(request);
     switch (const int fault = is_disturbed ? Below(12) : 11; fault) {
       case 0:
       case 1:
@@ -239,6 +246,34 @@ TEST_F(Model, NoValueIsGoodThatItsRegisterDidNotHaveHoweverTheLineIsDisturbed) {
   EXPECT_GT(good, 0);
   slave.is_disturbed = false;
   for (const QString& tag : tags) EXPECT_TRUE(Shows(model_, "N." + tag, tag));
+}
+
+TEST_F(Model, ALateCopyOfAnAnswerIsNotTakenForThatOfAnotherTag) {
+  using Time = platform::Clock::SteadyTime;
+  std::deque<std::pair<Time, QByteArray>> unsent;
+  std::atomic<int> requests = 0;
+  const test::SerialPeer peer("COM3", [&](const QByteArray& received) {
+    const Time now = platform::SystemClock().Now();
+    if (!received.isEmpty()) {
+      unsent.emplace_back(now + 250ms, ReplyTo(received));
+      if (++requests == 10 || requests == 11) unsent.emplace_back(now + 350ms, ReplyTo(received));
+    }
+    if (unsent.empty() || now < unsent.front().first) return QByteArray();
+    const QByteArray reply = unsent.front().second;
+    unsent.pop_front();
+    return reply;
+  });
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  for (const int number : {10, 20, 30, 40}) {
+    model_.AddTag("N", QString::number(1000 + number), HoldingRegister(number));
+  }
+  ASSERT_TRUE(Shows(model_, "N.1040", "1040"));
+  ASSERT_TRUE(test::WaitFor([&] {
+    for (const tagTree& tag : model_.Find("N")->children) {
+      EXPECT_EQ(model_.ValueOrQualityText(tag.path), tag.path.sliced(2));
+    }
+    return HasFailure() || requests > 25;
+  }));
 }
 
 TEST_F(Model, ANodeThatSimulatesStaysGoodWithoutItsSlave) {
