@@ -6,6 +6,7 @@
 
 #include <QFile>
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <optional>
 #include <string>
@@ -15,6 +16,7 @@
 
 #include "platform/file_descriptor.h"
 #include "platform/file_lock.h"
+#include "viewer/recbrowse/data/file_kinds.h"
 
 namespace qelora::recbrowse {
 namespace {
@@ -58,6 +60,16 @@ bool IsBeingRecorded(const QByteArray& path) {
   return file && platform::IsByteLocked(file.Get(), 0);
 }
 
+/// False for a table whose last line is unfinished, which would give a false number: as a rule more is coming.
+bool HasWholeLines(const QByteArray& path) {
+  if (KindOf(QFile::decodeName(path)) != FileKind::kTable) return true;
+  const platform::FileDescriptor file(::open(path, O_RDONLY | O_CLOEXEC));
+  std::array<char, 2> end{};
+  const bool is_read = file && ::lseek(file.Get(), -std::ssize(end), SEEK_END) >= 0 &&
+                       ::read(file.Get(), end.data(), end.size()) == std::ssize(end);
+  return !is_read || end[1] == '\n' || (end[0] == '\n' && end[1] == '\0');  // The latter in UTF-16.
+}
+
 /// One file, from before it is read until afterwards.
 class WatchedFile {
  public:
@@ -90,16 +102,19 @@ class WatchedFile {
     constexpr auto kRest = 100ms;
     constexpr int kMostLooks = 6;
     constexpr std::int64_t kWrittenAtOnce = 1 << 18;
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const auto is_older_than = [this](auto age) {
+      const auto now = std::chrono::system_clock::now().time_since_epoch();
+      return !state_ || std::chrono::abs(now - state_->written_at) > age;
+    };
     // An empty one may be about to be filled.
     const bool is_small = state_->size > 0 && state_->size <= kWrittenAtOnce;
-    is_at_rest_ = std::chrono::abs(now - state_->written_at) > (is_small ? kRest : kRecent);
+    is_at_rest_ = is_older_than(is_small && HasWholeLines(path_) ? kRest : kRecent);
     for (int look = 0; look < kMostLooks && !is_at_rest_; ++look) {
       std::this_thread::sleep_for(kRest);
       const std::optional<FileState> before = std::exchange(state_, StateOf(path_));
-      is_at_rest_ = state_ == before;
+      is_at_rest_ = state_ == before && (is_older_than(kRecent) || HasWholeLines(path_));
     }
-    is_at_rest_ |= is_small;
+    is_at_rest_ |= is_small && HasWholeLines(path_);
   }
 
   const QByteArray path_;

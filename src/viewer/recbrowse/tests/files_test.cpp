@@ -215,15 +215,24 @@ TEST_F(Files, ATableThatIsCutWhileItIsReadIsNotTakenForWhole) {
 }
 
 TEST_F(Files, ASmallFileThatIsBeingWrittenIsReadWhenItIsWhole) {
-  const QString path = Table("small.dtu", QByteArray("1\t2\n").repeated(100));
-  std::thread writer([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    Table("small.dtu", QByteArray("1\t2\n").repeated(300));
-  });
-  const std::optional<DocumentContents> contents = LoadDocument(path, [](int) {});
-  writer.join();
-  ASSERT_TRUE(contents);
-  EXPECT_EQ(contents->table.columns[1].values.Size(), 300);
+  const QByteArray whole = QByteArray("1\t2.5\n").repeated(300);
+  const struct {
+    qsizetype size;  // Of what is there at first.
+    int pause_ms;
+  } cases[] = {{600, 10}, {whole.size() - 3, 250}};
+  for (const auto& [size, pause_ms] : cases) {
+    const QString path = Table("small.dtu", whole.first(size));
+    std::thread writer([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(pause_ms));
+      Table("small.dtu", whole);
+    });
+    const std::optional<DocumentContents> contents = LoadDocument(path, [](int) {});
+    writer.join();
+    ASSERT_TRUE(contents);
+    const Series<float>& values = contents->table.columns[1].values;
+    EXPECT_EQ(values.Size(), 300);
+    EXPECT_EQ(values[values.Size() - 1], 2.5) << pause_ms;
+  }
 }
 
 TEST_F(Files, AFileThatIsWrittenAnewWhileItIsReadIsReadAgainAndALogThatGrowsIsNot) {
