@@ -4,6 +4,7 @@
 #include "qxadc/start_moment.h"
 #include "server/shared/server_info.h"
 #include "support/client/measuring.h"
+#include "support/journal.h"
 #include "support/trace.h"
 #include "support/wire.h"
 
@@ -177,6 +178,18 @@ TEST(EthernetLink, ComesBackAfterALossAndTheServerMeasuresAgainInTime) {
   const std::vector<float> slower = client.ReadAt(0, end_s, 4000);
   const std::vector<float> faster = client.ReadAt(2, end_s, 9300);
   for (int n = 0; n < 100; ++n) ASSERT_NEAR(slower[40 * n], faster[93 * n], 5) << n;
+}
+
+TEST(EthernetLink, AModuleThatAnswersLateKeepsNoFastOneFromMeasuring) {
+  // The fast one's ring holds 0.26 s, and the other's start takes 0.3 s.
+  const Rig rig({{.type = 8, .inputs = {Dc(0)}},
+                 {.type = 9, .rate_hz = 250'000, .bits = 32, .inputs = QStringList(8, Dc(1))},
+                 OnEthernet({.type = 14, .inputs = {Dc(0)}}, OwnAddress(), R"("replies": "late")")});
+  Client client;
+  client.WaitForChannel("Sig_3_1");
+  ASSERT_EQ(QxOpen(8, 0) | QxSetNextAmplifyADC(8, 0, 0, 1), kOk);
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("сбор данных прерван") > 0; }));
+  client.ReadNext(client.WaitForChannel("Sig_2_1"), 100'000);
 }
 
 TEST(EthernetLink, TellsWhenTheInputsBeganWhateverTheStartDidBefore) {

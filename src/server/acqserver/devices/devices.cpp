@@ -289,18 +289,19 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     if (run.follows == followers && !run.channels.empty() && !run.stream) JoinDac(index);
   }
   bool is_delayed = false;
-  // The first module comes last: the others may be waiting for its start signal.
-  for (int turn = 1; turn <= std::ssize(modules_.adc); ++turn) {
-    const int index = turn % std::ssize(modules_.adc);
+  for (const int index : StartOrder()) {
     Module& module = modules_.adc[index];
     Run& run = adc_runs_[index];
     if (run.follows != followers) continue;
     const bool runs_on = module.info.adc_running != 0;
+    if (runs_on) CatchUp(index);
     const int joined_at = module.info.adc_position;
     StartMoment told{};
     if (!runs_on) {
       taken_.erase(module);
+      const Clock::time_point asked_at = Clock::now();
       is_delayed |= StartAdc(module, told);
+      Clock::now() - asked_at > kLongestUnread ? void(slow_.insert(module)) : void(slow_.erase(module));
     }
     if (told != StartMoment()) place(StartedBy(index), told);
     run.read_at = Clock::now();
@@ -333,6 +334,20 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     for (Run& run : adc_runs_) run.Retract();
     Stop();  // The next cycle starts them anew, and a module that does not answer then fails at once.
   }
+}
+
+std::vector<int> Devices::StartOrder() const {
+  // The first module comes last: the others may be waiting for its start signal.
+  std::vector<int> order;
+  for (int turn = 1; turn <= std::ssize(modules_.adc); ++turn) order.push_back(turn % std::ssize(modules_.adc));
+  const auto takes_signal = [](const Module& module) { return module.info.adc_external_start != 0; };
+  const bool gives_signal = std::ranges::any_of(modules_.adc, takes_signal);
+  // Behind a slow one, no fast module goes round its ring before it is read.
+  std::ranges::stable_partition(order, [&](int index) {
+    const Module& module = modules_.adc[index];
+    return slow_.contains(module) && !takes_signal(module) && !(index == 0 && gives_signal);
+  });
+  return order;
 }
 
 bool Devices::HasTimeSource() const {
@@ -508,7 +523,7 @@ void Devices::NoteTaken() {
   }
 }
 
-void Devices::FindPlace(int index) {
+void Devices::FindPlace(int index, double later_s) {
   Module& module = modules_.adc[index];
   module.Refresh();
   const DeviceInfoBlock& info = module.info;
@@ -519,7 +534,7 @@ void Devices::FindPlace(int index) {
   if (!listed || known == taken_.end() || frame_words == 0 || module.ring_words == 0) return;
   const auto& [word, uptime_s] = known->second;
   // The others are about to be told, which takes as long as it usually does. Their channels' time may lie ahead.
-  run.late_s = run.follows ? 0 : prepared_s_ + usual_start_s_ - UptimeOf(*listed);
+  run.late_s = run.follows ? 0 : prepared_s_ + usual_start_s_ + later_s - UptimeOf(*listed);
   const double since_s = UptimeOf(*listed) + run.late_s - uptime_s;
   const std::int64_t place = word + std::llround(since_s * info.adc_rate_hz) * frame_words;
   const std::int64_t ring = module.ring_words;
@@ -529,6 +544,15 @@ void Devices::FindPlace(int index) {
   // Further away, the module has begun anew since.
   if (ahead > slack + 2 * std::int64_t{info.adc_transfer_words}) return;
   module.info.adc_position = static_cast<int>((place % ring + ring) % ring);
+}
+
+void Devices::CatchUp(int index) {
+  const Module& module = modules_.adc[index];
+  const double since_s = UptimeSeconds() - prepared_s_;
+  const double words = since_s * module.info.adc_rate_hz * module.info.adc_channel_count * module.info.adc_sample_words;
+  if (words < module.ring_words / 2) return;
+  PlaceChannels(index, [=](const ChannelRings& rings) { return rings.UncorrectedTime() + since_s; });
+  FindPlace(index, since_s);
 }
 
 void Devices::NotePlayed() {

@@ -5,6 +5,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "qxadc/start_moment.h"
@@ -130,6 +131,7 @@ class Devices {
 
   /// Starts the modules that follow, or the others.
   void StartRuns(bool followers, const std::function<void()>& before_first_sample, const Placing& place);
+  std::vector<int> StartOrder() const;
   /// By a source of its own, or by the start signal of another module that has one or is not known.
   bool KeepsStartTime(const qxadc::DeviceInfoBlock& block) const;
   /// Before a module's first sample is read: the time of that in each of its inputs and echoes.
@@ -150,8 +152,11 @@ class Devices {
   double UptimeOf(const ChannelRings& rings) const;
   void NoteTaken();
   void NotePlayed();
-  /// For a module that could not be stopped: has it stand where it samples at its channels' time.
-  void FindPlace(int index);
+  /// For a module that could not be stopped: has it stand where it samples at its channels' time. That is so much later
+  /// than the others were ready.
+  void FindPlace(int index, double later_s = 0);
+  /// The same where it has gone round its ring since, as others were slow to start: its channels go on from now.
+  void CatchUp(int index);
   void JoinDac(int index);
   void ReadDac(int index);
   Outcome ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc);
@@ -165,7 +170,8 @@ class Devices {
   double prepared_s_ = 0;     ///< When the modules were ready to be started, by `UptimeSeconds`.
   double usual_start_s_ = 0;  ///< How long after that the first was told, the last time that it was not slow.
   std::map<DeviceAddress, Played> played_;
-  std::optional<Begin> begin_;  ///< Until a timed start has come.
+  std::set<DeviceAddress> slow_;  ///< Those whose last start took long.
+  std::optional<Begin> begin_;    ///< Until a timed start has come.
   SensorWatcher sensor_watcher_;
   bool running_ = false;
   double cycle_fill_level_ = 0;
