@@ -3,6 +3,7 @@
 #include <QHBoxLayout>
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <limits>
 #include <span>
 #include <utility>
@@ -185,10 +186,7 @@ void MainDialog::FollowChannels() {
     }
     if (meters_[axis].running() == &source.Instrument()) meters_[axis].Tell(chosen_[axis], settings_.speed);
     DescribeSource(axis);
-    if (HasSignal(axis)) continue;
-    controls_->ClearReading(axis);
-    pairing_.Restart();  // The other meter reads on.
-    if (!away_since_) away_since_ = clock_.Now();
+    if (!HasSignal(axis)) BeginGap(axis);
   }
   controls_->ShowChannels(channels(), chosen_);
 }
@@ -276,11 +274,18 @@ void MainDialog::SetRunning(bool is_running) {
 
 void MainDialog::TakeReading(Axis axis, float value) {
   if (!is_running_ || !HasSignal(axis)) return;
+  if (!std::isfinite(value)) return BeginGap(axis);  // The modules have paused, and the meter has no samples.
   if (const auto point = pairing_.Take(axis, value)) {
     PlotGap();
     plot_->PutNewPoint((*point)[kX], (*point)[kY]);
   }
   controls_->ShowReading(axis, value);
+}
+
+void MainDialog::BeginGap(Axis axis) {
+  controls_->ClearReading(axis);
+  pairing_.Restart();  // The other meter reads on.
+  if (!away_since_) away_since_ = clock_.Now();
 }
 
 void MainDialog::PlotGap() {

@@ -52,6 +52,8 @@ class MainDialog : public frame::CDialog_QEL {
   void PrepareRun();
   void SetRunning(bool is_running);
   void TakeReading(Axis axis, float value);
+  /// Until both axes have given a reading again.
+  void BeginGap(Axis axis);
   /// Leaves the time in which a channel was away empty.
   void PlotGap();
   void CloseAfterMeter();

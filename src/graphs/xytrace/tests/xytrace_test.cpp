@@ -160,6 +160,17 @@ TEST_F(XytraceTest, TheTimeInWhichAChannelWasAwayStaysAGap) {
   EXPECT_NEAR(points[xychart::kX][older], 1000, 0.5);
 }
 
+TEST_F(XytraceTest, APauseOfTheModulesIsAGap) {
+  Choose("x1", 1);
+  Choose("speed", kFast);
+  Press("start");
+  ASSERT_TRUE(WaitForPoint(1000, 0));
+  rig.Rewrite({Inputs(2, 100), {.serial = 1, .inputs = {test::Dc(0)}}});
+  ASSERT_TRUE(WaitForPoint(2000, 0));
+  const xychart::Points& points = plot.model().points;
+  for (int i = 0; i < points.count(); ++i) EXPECT_FALSE(std::isinf(points[xychart::kX][i])) << i;
+}
+
 TEST_F(XytraceTest, ACurveKeepsItsNamesAndUnitsWhenItsInputGetsAnotherSensor) {
   const auto inputs = [](const test::RigChannel& sensor) {
     return test::RigModule{.inputs = {test::Dc(1), test::Dc(0)}, .channels = {sensor, {.name = "Other"}}};
