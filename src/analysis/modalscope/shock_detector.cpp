@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <limits>
-#include <numeric>
 
 #include "dsp/statistics.h"
 
@@ -13,6 +12,8 @@ namespace {
 
 /// The parts of a block that are judged one by one when its noise is learnt.
 constexpr std::size_t kParts = 10;
+/// A shock may ring across the threshold. It is over after this share of a capture without a crossing.
+constexpr std::size_t kCaptureToQuiet = 20;
 
 /// The noise of a block whose shocks are left out.
 struct Quiet {
@@ -75,35 +76,29 @@ std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const fl
 
   const std::int64_t trigger = EarlierTrigger();
   if (end - trigger <= kWaitingShare * length) return std::nullopt;
-  for (const Side side : kSides) {
-    if (triggers_[side]) continue;
-    const std::optional<std::size_t> index = FindCrossing(side, blocks[side], from);
-    triggers_[side] = first + (index ? *index : FarthestFromMean(side, blocks[side]));
-  }
   state_ = DetectState::kCaptured;
   return trigger + (capture_length_ + 1) / 2;
 }
 
 void ShockDetector::TakeCapture(const Pair<std::span<const float>>& capture, std::int64_t end) {
-  const Side earlier = Trigger(kReference) <= Trigger(kMeasured) ? kReference : kMeasured;
+  const std::int64_t length = std::ssize(capture[kReference]);
+  const std::int64_t first = end - length;
+  const std::int64_t trigger = EarlierTrigger() - first;
+  const Side earlier = triggers_[kReference] == EarlierTrigger() ? kReference : kMeasured;
   const Side later = earlier == kReference ? kMeasured : kReference;
-  const std::int64_t trigger = Trigger(earlier);
-  const std::vector<std::int64_t> shocks = FindShocks(later, capture[later], end);
-  for (const std::int64_t shock : shocks) {
-    if (std::abs(shock - trigger) < std::abs(Trigger(later) - trigger)) triggers_[later] = shock;
-  }
-  if (!shocks.empty()) return;
+  const std::vector<float> heights = Heights(later, capture[later]);
 
-  // Its farthest sample may be that of a neighbour: it is looked for halfway to those.
-  const std::int64_t first = end - std::ssize(capture[later]);
-  std::int64_t from = first;
-  std::int64_t to = end;
-  for (const std::int64_t shock : FindShocks(earlier, capture[earlier], end)) {
-    if (shock < trigger) from = std::midpoint(shock, trigger);
-    if (shock > trigger) to = std::min(to, std::midpoint(trigger, shock));
+  // All shocks reach the other channel after the same delay, so there their heights add up. Those beyond the capture's
+  // ends are missing in the sums, so a short delay counts more.
+  std::vector<float> sums(length);
+  for (const Peak& shock : FindShocks(earlier, capture[earlier])) {
+    const std::int64_t shift = shock.begin - trigger;
+    for (std::int64_t i = std::max<std::int64_t>(0, -shift); i < std::min(length, length - shift); ++i) {
+      sums[i] += shock.height * heights[i + shift];
+    }
   }
-  if (from == first && to == end) return;
-  triggers_[later] = from + FarthestFromMean(later, capture[later].subspan(from - first, to - from));
+  for (std::int64_t i = 0; i < length; ++i) sums[i] *= length / 2 + 1 - std::abs(i - trigger);
+  triggers_[later] = first + BeginOfShock(later, capture[later], dsp::Maximum(sums).index);
 }
 
 void ShockDetector::Restart() {
@@ -128,33 +123,48 @@ bool ShockDetector::HasShock(Side side, std::span<const float> block) const {
   return noise_[side].threshold < (double{extremes.max} - extremes.min) / 2;
 }
 
+bool ShockDetector::IsBeyond(Side side, float sample) const {
+  const double deviation = sample - noise_[side].mean;
+  return (rule_.positive_only ? deviation : std::abs(deviation)) > noise_[side].threshold;
+}
+
 std::optional<std::size_t> ShockDetector::FindCrossing(Side side, std::span<const float> block,
                                                        std::size_t from) const {
-  const Noise& noise = noise_[side];
   for (std::size_t i = from; i < block.size(); ++i) {
-    const double deviation = block[i] - noise.mean;
-    if ((rule_.positive_only ? deviation : std::abs(deviation)) > noise.threshold) return i;
+    if (IsBeyond(side, block[i])) return i;
   }
   return std::nullopt;
 }
 
-std::vector<std::int64_t> ShockDetector::FindShocks(Side side, std::span<const float> capture, std::int64_t end) const {
-  const std::size_t shortest_quiet = capture.size() / 20;
-  std::vector<std::int64_t> shocks;
+std::vector<float> ShockDetector::Heights(Side side, std::span<const float> capture) const {
+  const bool has_positive = rule_.positive_only && FindCrossing(side, capture, 0);
+  std::vector<float> heights(capture.size());
+  std::ranges::transform(capture, heights.begin(), [&](float sample) {
+    const double deviation = sample - noise_[side].mean;
+    return static_cast<float>(has_positive ? std::max(deviation, 0.0) : std::abs(deviation));
+  });
+  return heights;
+}
+
+std::vector<ShockDetector::Peak> ShockDetector::FindShocks(Side side, std::span<const float> capture) const {
+  const std::vector<float> heights = Heights(side, capture);
+  std::vector<Peak> shocks;
   std::size_t quiet_from = 0;
   for (auto i = FindCrossing(side, capture, 0); i; i = FindCrossing(side, capture, *i + 1)) {
-    if (shocks.empty() || *i - quiet_from > shortest_quiet) {
-      shocks.push_back(end - std::ssize(capture) + static_cast<std::int64_t>(*i));
-    }
+    const bool is_over = *i - quiet_from > capture.size() / kCaptureToQuiet;
+    if (shocks.empty() || is_over) shocks.push_back({static_cast<std::int64_t>(*i)});
+    shocks.back().height = std::max(shocks.back().height, heights[*i]);
     quiet_from = *i + 1;
   }
   return shocks;
 }
 
-std::size_t ShockDetector::FarthestFromMean(Side side, std::span<const float> block) const {
-  const dsp::Extremum highest = dsp::Maximum(block);
-  const dsp::Extremum lowest = dsp::Minimum(block);
-  return highest.value - noise_[side].mean >= noise_[side].mean - lowest.value ? highest.index : lowest.index;
+std::size_t ShockDetector::BeginOfShock(Side side, std::span<const float> capture, std::size_t at) const {
+  std::size_t begin = at;
+  for (std::size_t i = at + 1; i-- > 0 && begin - i <= capture.size() / kCaptureToQuiet;) {
+    if (IsBeyond(side, capture[i])) begin = i;
+  }
+  return begin;
 }
 
 std::int64_t ShockDetector::EarlierTrigger() const {

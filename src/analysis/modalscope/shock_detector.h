@@ -38,26 +38,33 @@ class ShockDetector {
   /// Takes the blocks that end before sample `end`. Returns the end of the capture, which has the earlier trigger in
   /// its middle, once that lies in the past.
   std::optional<std::int64_t> Process(const Pair<std::span<const float>>& blocks, std::int64_t end);
-  /// The capture tells when the shock of the earlier trigger reached the other channel, which may have triggered on
-  /// another one: that had reached it before the noise was learnt, or never crosses the threshold there.
+  /// The capture tells when the shock of the trigger reached the other channel, which may show several, or none that
+  /// crosses the threshold.
   void TakeCapture(const Pair<std::span<const float>>& capture, std::int64_t end);
   /// Learns the noise anew, and drops the shock that it is following, if any.
   void Restart();
 
   DetectState state() const { return state_; }
   const Pair<Noise>& noise() const { return noise_; }
-  /// When captured. A channel that never crosses its threshold gives its sample farthest from the mean.
+  /// Once the capture has been taken. A shock that doesn't cross a channel's threshold gives its highest sample there.
   std::int64_t Trigger(Side side) const { return *triggers_[side]; }
 
  private:
   void Learn(const Pair<std::span<const float>>& blocks, std::int64_t first);
   /// Whether half the block's range is beyond the threshold.
   bool HasShock(Side side, std::span<const float> block) const;
+  bool IsBeyond(Side side, float sample) const;
   /// The first sample from `from` on that is beyond the threshold.
   std::optional<std::size_t> FindCrossing(Side side, std::span<const float> block, std::size_t from) const;
-  /// Where the shocks of a capture begin. One may ring across the threshold.
-  std::vector<std::int64_t> FindShocks(Side side, std::span<const float> capture, std::int64_t end) const;
-  std::size_t FarthestFromMean(Side side, std::span<const float> block) const;
+  struct Peak {
+    std::int64_t begin = 0;  ///< In the capture.
+    float height = 0;
+  };
+  /// How far each sample is from the mean, in the direction that triggers if anything does.
+  std::vector<float> Heights(Side side, std::span<const float> capture) const;
+  std::vector<Peak> FindShocks(Side side, std::span<const float> capture) const;
+  /// Of the shock that the sample belongs to; the sample itself when it is part of none.
+  std::size_t BeginOfShock(Side side, std::span<const float> capture, std::size_t at) const;
   std::int64_t EarlierTrigger() const;
 
   TriggerRule rule_;

@@ -211,12 +211,30 @@ TEST(Detection, TheDelayIsThatOfOneShockAlsoWhenItHadReachedAChannelBeforeTheNoi
 }
 
 TEST(Detection, AChannelThatNeverCrossesGivesItsExtremeInTheShockThatTriggered) {
+  const struct {
+    const char* what;
+    std::vector<std::pair<int, double>> hits;
+  } cases[] = {{"a harder one follows", {{2000, 5}, {2300, 8}}}, {"the hammer bounces", {{2000, 8}, {2060, 5}}}};
+  for (const auto& c : cases) {
+    Pair<std::vector<float>> both{NoiseOf(4000, 0.01, 1), NoiseOf(4000, 0.01, 2)};
+    for (const auto& [start, peak] : c.hits) {
+      both[kReference] = WithHalfSine(both[kReference], start, 5, peak);
+      both[kMeasured] = WithHalfSine(both[kMeasured], start + 40, 5, -peak);
+    }
+    const std::optional<Snapshot> capture = FirstCapture({.rule = {.positive_only = true}}, both);
+    ASSERT_TRUE(capture && capture->shock) << c.what;
+    const Pair<double>& trigger_s = capture->shock->trigger_s;
+    EXPECT_NEAR(trigger_s[kMeasured] - trigger_s[kReference], 0.041, 0.0021) << c.what;
+  }
+}
+
+TEST(Detection, AShockThatCrossesInOneChannelOnlyIsNotPairedWithItsNeighbour) {
   Pair<std::vector<float>> both{NoiseOf(4000, 0.01, 1), NoiseOf(4000, 0.01, 2)};
-  for (const auto& [start, peak] : {std::pair(2000, -5), {2300, -8}}) {
+  for (const auto& [start, peak] : {std::pair(2000, 0.08), {2300, 5}}) {
     both[kReference] = WithHalfSine(both[kReference], start, 5, 10);
     both[kMeasured] = WithHalfSine(both[kMeasured], start + 20, 5, peak);
   }
-  const std::optional<Snapshot> capture = FirstCapture({.rule = {.positive_only = true}}, both);
+  const std::optional<Snapshot> capture = FirstCapture({}, both);
   ASSERT_TRUE(capture && capture->shock);
   const Pair<double>& trigger_s = capture->shock->trigger_s;
   EXPECT_NEAR(trigger_s[kMeasured] - trigger_s[kReference], 0.021, 0.0021);
