@@ -38,7 +38,7 @@ bool Wishes::Add(Wish wish) {
   const bool is_known = Knows(wish.setting);
   Entry& entry = entries_[wish.setting];
   const bool is_repeated = is_known && entry.value == wish.value;
-  const bool is_under_way = is_repeated && entry.progress != Progress::kDone;
+  const bool is_under_way = is_repeated && entry.progress != Progress::kDone && entry.progress != Progress::kLapsed;
   entry.value = wish.value;
   entry.since = clock_.Now();
   if (is_under_way && (!is_switch || is_on)) return false;
@@ -95,6 +95,7 @@ void Wishes::NotePoll(bool good, bool outputs_on) {
   is_off_renewed_ = false;
   for (auto& [setting, entry] : entries_) {
     entry.attempts = entry.successes = 0;
+    if (good && entry.progress == Progress::kLapsed) entry.progress = Progress::kDone;
     if (entry.progress != Progress::kAcknowledged) continue;
     const bool is_missed = !good || (setting == Setting::kOutputs && outputs_on);
     entry.progress = is_missed && Lasts(setting, entry.value) ? Progress::kOwed : Progress::kDone;
@@ -144,7 +145,7 @@ bool Wishes::IsSwitchingOn() const {
 
 std::optional<float> Wishes::Owed(Setting setting) const {
   const auto entry = entries_.find(setting);
-  if (entry == entries_.end() || entry->second.progress != Progress::kOwed) return std::nullopt;
+  if (entry == entries_.end() || entry->second.progress > Progress::kLapsed) return std::nullopt;
   return entry->second.value;
 }
 
@@ -161,7 +162,7 @@ void Wishes::Lapse() {
     if (setting == Setting::kOutputs) {
       entry = {0, now};
     } else {
-      entry.progress = Progress::kDone;
+      entry.progress = Progress::kLapsed;
     }
   }
 }

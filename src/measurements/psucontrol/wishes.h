@@ -56,7 +56,7 @@ class Wishes {
   Values Limits() const;
   /// From when "on" is wanted until a poll tells what has become of that.
   bool IsSwitchingOn() const;
-  /// What is wanted there and has yet to be acknowledged.
+  /// What is wanted there and has yet to be acknowledged; also if it has lapsed, while no good poll has come since.
   std::optional<float> Owed(Setting setting) const;
   /// Whether the outputs are to be on; empty when nothing is owed there.
   std::optional<bool> OwedOutputs() const;
@@ -64,7 +64,7 @@ class Wishes {
  private:
   static constexpr int kMostAttempts = 3;
 
-  enum class Progress { kOwed, kAcknowledged, kDone };
+  enum class Progress { kOwed, kLapsed, kAcknowledged, kDone };
   struct Entry {
     float value;
     platform::Clock::SteadyTime since;

@@ -155,10 +155,12 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   clock.Advance(seconds(6));
   wishes.NoteSignOfLife();
   EXPECT_EQ(Round(wishes, "2"), "8-8-8-2");
+  EXPECT_EQ(wishes.Owed(Setting::kBeep), 1) << "for the next start";
   wishes.NotePoll(false, false);
   clock.Advance(std::chrono::hours(9));
   EXPECT_EQ(Round(wishes), "8-2") << "nobody knows what that acknowledgement was for";
   wishes.NotePoll(true, true);
+  EXPECT_EQ(wishes.Owed(Setting::kBeep), std::nullopt) << "the supply has told its own";
   EXPECT_EQ(Round(wishes), "8-") << "the status tells that it was missed";
   wishes.NotePoll(true, false);
   wishes.NotePoll(true, true);
