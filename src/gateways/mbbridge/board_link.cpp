@@ -31,6 +31,10 @@ constexpr int kSilentBytes = 4;
 constexpr auto kLeastSilence = 2ms;
 constexpr auto kRecoveryPause = 30ms;
 constexpr auto kSpiReadyPatience = 5s;
+/// A reply may come twice so much later.
+constexpr auto kLatestCopy = 1s;
+/// Where the samples do not change.
+constexpr auto kPauseAfterVainProof = 20s;
 
 /// An RTU frame; empty when the transfer does not fit the buffer.
 QByteArrayView RtuFrame(const formats::ModbusTransfer& transfer, std::span<char> buffer) {
@@ -60,6 +64,12 @@ class SerialConversation {
     Time asked;
   };
 
+  struct Poll {
+    int node;
+    QByteArray data;
+    Time time;
+  };
+
   bool Converse(SensorTransfer& transfer, const std::stop_token& stop) {
     if (transfer.reads_events) return Exchange(transfer, transfer.is_patient, stop);
     // Every sensor has a header there, and all other reads are of an even number of registers.
@@ -75,6 +85,32 @@ class SerialConversation {
       if (each.function == formats::ModbusFunction::kReadInputRegisters) NoteLostPoll(each);
       if (IsHeaderRead(each) && each.start_register == 0) unanswered_[each.node] = {each, sent_};
     });
+    return is_there && (!MayBeCopy(transfer) || Prove(transfer, check, stop));
+  }
+
+  /// A reply that comes twice would pass for that to the next poll, and so shift all that follow.
+  bool MayBeCopy(const formats::ModbusTransfer& transfer) {
+    if (transfer.status != ModbusStatus::kGood || transfer.function != formats::ModbusFunction::kReadInputRegisters)
+      return false;
+    const Time now = clock_.Now();
+    std::erase_if(polls_, [&](const Poll& each) { return now - each.time > kLatestCopy; });
+    const Poll poll{transfer.node, transfer.Data().toByteArray(), now};
+    const bool is_known =
+        std::ranges::any_of(polls_, [&](const Poll& each) { return each.node == poll.node && each.data == poll.data; });
+    polls_.push_back(poll);
+    return is_known && !poll.data.isEmpty() && now >= next_proof_[transfer.node];
+  }
+
+  /// If it was a copy, its own reply comes before that to a check, and its samples are lost.
+  bool Prove(formats::ModbusTransfer& transfer, formats::ModbusTransfer check, const std::stop_token& stop) {
+    unanswered_[transfer.node] = {transfer, sent_};
+    check.is_check = true;
+    const bool is_there = Exchange(check, true, stop);
+    if (unanswered_.erase(transfer.node) == 0) {
+      transfer.status = ModbusStatus::kNoReply;
+    } else {
+      next_proof_[transfer.node] = clock_.Now() + kPauseAfterVainProof;
+    }
     return is_there;
   }
 
@@ -192,6 +228,8 @@ class SerialConversation {
   std::map<int, Unanswered> unanswered_;  ///< By node, polls and probes whose replies may still come.
   std::set<int> late_nodes_;              ///< Those that have ever left a poll unanswered.
   std::vector<TakenSamples> taken_;       ///< During the last conversation.
+  std::vector<Poll> polls_;               ///< Whose replies may come again.
+  std::map<int, Time> next_proof_;        ///< By node.
 };
 
 class SpiConversation {

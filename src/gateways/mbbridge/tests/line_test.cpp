@@ -1,6 +1,6 @@
 // A sensor on a line that is cut and disturbed, in the test's own time.
 
-#include <deque>
+#include <map>
 #include <numeric>
 #include <random>
 
@@ -47,6 +47,9 @@ struct Faults {
   int kept = 0;
   /// So many of a hundred replies lose a byte.
   int shortened = 0;
+  /// Each takes so long, and the doubled ones come again so much later.
+  std::chrono::milliseconds time_to_answer = {};
+  std::chrono::milliseconds copied_after = {};
 };
 
 /// The far end of 57600 baud, where one request is answered after the other.
@@ -67,21 +70,20 @@ class FaultyLine : public drivers::SerialBoard {
 
   std::optional<std::size_t> Read(std::span<char> buffer, std::chrono::milliseconds timeout) override {
     const Time end = clock_.Now() + timeout;
-    clock_.Advance(std::max(std::min(end, coming_.empty() ? end : coming_.front().first), clock_.Now()) - clock_.Now());
+    clock_.Advance(std::max(std::min(end, coming_.empty() ? end : coming_.begin()->first), clock_.Now()) -
+                   clock_.Now());
     std::size_t size = 0;
-    for (; HasCome() && size < buffer.size(); coming_.pop_front()) buffer[size++] = coming_.front().second;
+    for (; HasCome() && size < buffer.size(); coming_.erase(coming_.begin())) buffer[size++] = coming_.begin()->second;
     return size;
   }
 
-  void DiscardInput() override {
-    while (HasCome()) coming_.pop_front();
-  }
+  void DiscardInput() override { coming_.erase(coming_.begin(), coming_.upper_bound(clock_.Now())); }
 
  private:
   static constexpr auto kByteTime = 174us;
   static constexpr char kIntegersCode = 20;
 
-  bool HasCome() const { return !coming_.empty() && coming_.front().first <= clock_.Now(); }
+  bool HasCome() const { return !coming_.empty() && coming_.begin()->first <= clock_.Now(); }
   bool IsCut(Time time) const {
     const auto is_within = [&](Time begin, std::chrono::milliseconds length) {
       return time >= begin && time < begin + length;
@@ -131,28 +133,35 @@ class FaultyLine : public drivers::SerialBoard {
     if (request[3] == kMarkedRegisters + 4) reply[1] = kIntegersCode;
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
     const int fault = time < start_ + 40s ? Below(100) : 100;
+    time += faults_.time_to_answer;
     if (fault < faults_.late) {
       time += Below(400) * 1ms;
     } else if (fault < faults_.late + faults_.doubled) {
-      reply += reply;
+      if (faults_.copied_after == 0ms) reply += reply;
+      if (faults_.copied_after > 0ms) Send(reply, time + reply.size() * kByteTime + faults_.copied_after);
     } else if (fault < faults_.late + faults_.doubled + faults_.damaged) {
       reply[Below(static_cast<int>(reply.size()))] ^= static_cast<char>(1 << Below(8));
     } else if (fault < faults_.late + faults_.doubled + faults_.damaged + faults_.shortened) {
       reply.remove(Below(static_cast<int>(reply.size())), 1);
     }
     if (time >= start_ + 20s && time < start_ + 20s + faults_.slow_for) time += 40ms;
+    free_at_ = Send(reply, time);
+  }
+
+  /// Returns its end.
+  Time Send(const QByteArray& reply, Time time) {
     for (const char byte : reply) {
       time += kByteTime;
-      if (!IsCut(time)) coming_.emplace_back(time, byte);
+      if (!IsCut(time)) coming_.emplace(time, byte);
     }
-    free_at_ = time;
+    return time;
   }
 
   test::FakeClock& clock_;
   const Faults faults_;
   std::mt19937 random_;
   const Time start_ = clock_.Now();
-  std::deque<std::pair<Time, char>> coming_;
+  std::multimap<Time, char> coming_;
   Time free_at_ = start_;
   std::map<int, std::int64_t> taken_;  ///< Samples, by node.
 };
@@ -244,7 +253,8 @@ INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                                          Faults{0ms, 0, 0, 0, 15s}, Faults{0ms, 2, 0, 0, 0ms, 2},
                                          Faults{8008ms, 0, 0, 0, 0ms, 1, true},
                                          Faults{0ms, 1, 0, 1, 0ms, 1, false, 10'000},
-                                         Faults{3s, 0, 0, 0, 0ms, 1, false, 0, 5}));
+                                         Faults{3s, 0, 0, 0, 0ms, 1, false, 0, 5},
+                                         Faults{.doubled = 5, .time_to_answer = 10ms, .copied_after = 3ms}));
 
 TEST_F(SensorsOnLine, ThatMakeMoreThanItCarriesStillShowValues) {
   for (const int count : {4, 40}) {

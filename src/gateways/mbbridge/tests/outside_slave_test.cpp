@@ -37,9 +37,12 @@ class OutsideSlave : public test::ModbusSlave {
     return QString(R"({"description": "Line", "serial": "A1", "line": 2400, "device": "%1"})").arg(Device());
   }
 
+  /// Nor the checks between them.
   QByteArrayList RequestsButPolls() {
     QByteArrayList requests = Requests();
-    requests.removeIf([](const QByteArray& request) { return request.startsWith("07 04"); });
+    requests.removeIf([](const QByteArray& request) {
+      return request.startsWith("07 04") || request.startsWith("07 03 00 00 00 03");
+    });
     return requests;
   }
 };
