@@ -102,10 +102,10 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
     const bool is_there = !measured.own && measured.id != kUnknownChannelId;
     // Beside a record only a twin may be listed of what a file names.
     const bool is_certain = choice.meant.number != 0 || !present.IsRecord();
-    choice.is_in_place = is_certain && !measured.from_record && !measured.has_left;
+    choice.is_in_place = !present.IsRecord() && !measured.has_left;
     if (is_there && !measured.from_record && !measured.has_left) {
       choice.in_use = measured.Ref();
-      if (is_certain) choice.place = index;
+      if (choice.is_in_place) choice.place = index;
       // Also when its program has been started again: a twin that comes from now on does not take its place.
       if (choice.meant.id == kUnknownChannelId || (is_certain && present.Locate(choice.meant) == index)) {
         choice.meant = choice.in_use;

@@ -300,6 +300,17 @@ TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
     unnamed.Place(block, three);
     EXPECT_EQ(block.index, sent) << "from the panel, which knows the live places";
   }
+
+  const ChannelList with_result({kA, kB, kC, twin});
+  ChosenChannels on_result = start_in(with_result, block = {3}, {});
+  on_result.Place(block, record);
+  EXPECT_EQ(record[block.index].name, "twin");
+  on_result.NameMeant(block);
+  on_result.Take(block, record, SettingsSource::kPanel);
+  on_result.Place(block, record);
+  EXPECT_EQ(record[block.index].name, "twin") << "back from the panel beside a record that has not ended it";
+  on_result.Place(block, with_result);
+  EXPECT_EQ(with_result[block.index].name, "twin");
 }
 
 TEST(ChosenChannels, NoPublisherTakesAnothersResultUnasked) {
