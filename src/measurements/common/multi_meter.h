@@ -51,10 +51,10 @@ class MultiMeter : public frame::Instrument<Settings> {
     Settings settings{};
     /// As it was last seen; blank when the record has no channel.
     frame::ChannelInfo channel;
-    /// What it measured before one of the record that is being played was chosen. Blank when it was started there
-    /// without a word on its channel.
+    /// What it measures after the record that is being played, if that has to be told. Blank when only its place is
+    /// known.
     std::optional<frame::ChannelInfo> live;
-    int live_place = 0;  ///< Where that stood.
+    int live_place = 0;  ///< Where that stands in the live list.
     /// The channel's place in the server's list; -1 while it is gone or switched off.
     int index = -1;
     /// The channel's `ShifLevel`, as it was last seen.
@@ -132,8 +132,11 @@ class MultiMeter : public frame::Instrument<Settings> {
       }
       const bool is_away = is_named && this->channels()[current.settings.channel].id != named_id;
       const frame::ChannelInfo former = current.channel;
-      is_away ? this->multi_reader().AwaitChannel({.id = named_id})
-              : void(this->multi_reader().SetChannel(current.settings.channel));
+      if (is_away) {
+        this->multi_reader().AwaitChannel({.id = named_id});
+      } else {
+        this->multi_reader().SetChannel(current.settings.channel);
+      }
       current.stopped = false;
       if (LookAtChannel(current_) || other_channel || channel_chosen_) change = Change::kRestart;
       if (is_away) {
@@ -142,9 +145,11 @@ class MultiMeter : public frame::Instrument<Settings> {
         this->ReportMessage("Переходим на канал - " + current.channel.name);
       }
       if (current.channel.from_record) {
-        if (!current.live && former.id != frame::kUnknownChannelId) current.live_place = before.channel;
-        // At a start that is blank, and only a place is known.
-        if (!current.live) current.live = former;
+        if (!current.live) {
+          // At a start `former` is blank, and `live_place` is known from the file.
+          if (former.id != frame::kUnknownChannelId) current.live_place = before.channel;
+          current.live = former;
+        }
       } else if (is_named && source == frame::SettingsSource::kFile && this->channels().IsRecord()) {
         // Beside a record only a twin may be listed of what a file names.
         current.live = {.id = named_id, .is_away = true};
@@ -196,6 +201,17 @@ class MultiMeter : public frame::Instrument<Settings> {
     const std::optional<QByteArray> block = frame::Instrument<Settings>::LoadParameters();
     if (block) records_[current_].live_place = frame::FromBytes<Settings>(*block).channel;
     return block;
+  }
+
+  /// A block without identities that the panel sends beside a record names a live place, as `NameChannels` does.
+  void TakeChannels(const Settings& settings) override {
+    if constexpr (!requires { settings.channel_id; }) {
+      Record& current = records_[current_];
+      const int known_place = current.live ? current.live_place : current.settings.channel;
+      if (!this->IsInitialised() || !this->channels().IsRecord() || settings.channel == known_place) return;
+      current.live.emplace();
+      current.live_place = settings.channel;
+    }
   }
 
   void NameChannels(Settings& settings) const override {

@@ -10,6 +10,7 @@
 #include "measurements/vibgauge/main_dialog.h"
 #include "platform/waiting.h"
 #include "qxadc/qxadc.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/client/live_publisher.h"
 #include "support/desktop.h"
@@ -17,6 +18,8 @@
 #include "support/home.h"
 #include "support/input.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
+#include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
@@ -413,6 +416,23 @@ TEST(VibgaugeRates, RedesignsItsFiltersForAnotherRateAndJoinsBlocksOfUnevenLengt
   EXPECT_TRUE(WaitForReading(Control(meter, "displacement"), 0.02484, 3e-5));
   const int velocity = client.WaitForChannel("Скорость " + client.Commentary(slower));
   EXPECT_NEAR(Rms(client.ReadNext(velocity, 15'625)), 11.036, 0.005);
+}
+
+TEST_F(Vibgauge, IsAfterARecordOnTheChannelThatThePanelHasSentMeanwhile) {
+  Client client;
+  RunningDialog<MainDialog> meter;
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  const LaggingRecord record(client, "Tone1\nCONVERT g");
+  for (const auto& [sent, picks_in_record] : {std::pair{1, false}, {0, false}, {1, true}}) {
+    client.PointAllInfo().ReaderMode = server::PlaybackMode::kEnter;
+    ASSERT_TRUE(WaitFor([&] { return meter.channels()[0].name == "Tone1"; }));
+    if (picks_in_record) Pick(meter, "channel", 0);
+    EXPECT_TRUE(panel.Edit<Settings>([&](Settings& s) { s.channel = sent; }));
+    EXPECT_EQ(panel.Get<Settings>().channel, sent);
+    client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), sent + 1, 0.01)) << sent;
+  }
 }
 
 TEST_F(Vibgauge, ServesManyChannelsForAHost) {
