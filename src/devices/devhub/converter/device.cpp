@@ -103,8 +103,11 @@ device::Lines device::ReadLines(int (Control::*getter)(int)) const {
   return word >= 0 ? Lines(word) : std::nullopt;
 }
 
-void device::NoteLines(LineEdits PortEdits::*word, std::uint32_t flags, std::uint32_t mask) {
+void device::NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask) {
   if (!unsaved_) return;
+  LineEdits& replaced = replaced_.*word;
+  replaced.flags |= before & mask & ~replaced.lines;
+  replaced.lines |= mask;
   PortEdits port = port_edits();
   LineEdits& edits = port.*word;
   edits = {edits.lines | mask, (edits.flags & ~mask) | (flags & mask)};
@@ -113,14 +116,15 @@ void device::NoteLines(LineEdits PortEdits::*word, std::uint32_t flags, std::uin
 
 void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
   const std::optional<int> module = place();
-  if (!module || !digital_outputs()) return;
+  const Lines present = digital_outputs();
+  if (!module || !present) return;
   // One by one, as a program may be switching another one, such as a heater's, at this moment.
   int code = dataport::Code::kOk;
   for (int line = 0, lines = digital_lines(); line < lines && code == dataport::Code::kOk; ++line) {
     if ((mask >> line & 1) == 0) continue;
     code = flags >> line & 1 ? control_->SetBitDigOutput(*module, line) : control_->ClrBitDigOutput(*module, line);
   }
-  NoteLines(&PortEdits::outputs, flags, mask);
+  NoteLines(&PortEdits::outputs, *present, flags, mask);
 }
 
 void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask) {
@@ -128,7 +132,7 @@ void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask)
   const Lines present = digital_output_enables();
   if (!module || !present) return;
   control_->SetDigOutEnable(*module, static_cast<int>((*present & ~mask) | (flags & mask)));
-  NoteLines(&PortEdits::enables, flags, mask);
+  NoteLines(&PortEdits::enables, *present, flags, mask);
 }
 
 int device::connection_kind() const {
@@ -259,21 +263,23 @@ void device::stop_blink() {
   blinking_ = false;
 }
 
-device::clipboard device::copy() const {
-  return {digital_outputs(), digital_output_enables(), port_edits()};
+device::clipboard device::copy() {
+  replaced_ = {};
+  return port_edits();
 }
 
 void device::paste(const clipboard& record) {
-  const auto since = [](const LineEdits& before, const LineEdits& now) {
-    return (now.lines & ~before.lines) | (now.flags ^ before.flags);
+  // A line that the user has switched back may be a program's by now.
+  const auto changed = [](const LineEdits& before, const LineEdits& now) {
+    return before.lines & (before.flags ^ now.flags);
   };
-  const PortEdits edits = port_edits();
-  const std::uint32_t outputs = since(record.edits.outputs, edits.outputs);
-  const std::uint32_t enables = since(record.edits.enables, edits.enables);
-  if ((outputs | enables) == 0) return;
-  if (record.outputs && outputs != 0) set_digital_outputs(*record.outputs, outputs);
-  if (record.output_enables && enables != 0) set_digital_output_enables(*record.output_enables, enables);
-  unsaved_->SetPort(type(), serial(), record.edits);
+  const PortEdits before = std::exchange(replaced_, {});
+  const PortEdits now = port_edits();
+  const std::uint32_t outputs = changed(before.outputs, now.outputs);
+  const std::uint32_t enables = changed(before.enables, now.enables);
+  if (outputs != 0) set_digital_outputs(before.outputs.flags, outputs);
+  if (enables != 0) set_digital_output_enables(before.enables.flags, enables);
+  if (unsaved_) unsaved_->SetPort(type(), serial(), record);
 }
 
 }  // namespace qelora::devhub::converter

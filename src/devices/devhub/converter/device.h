@@ -26,11 +26,7 @@ class device {
   /// A bit for each digital line. Empty when they could not be read.
   using Lines = std::optional<std::uint32_t>;
 
-  struct clipboard {
-    Lines outputs;
-    Lines output_enables;
-    PortEdits edits;
-  };
+  using clipboard = PortEdits;
 
   struct Status {
     bool has_gps = false;
@@ -106,8 +102,8 @@ class device {
   static bool blinking() { return blinking_; }
 
   /// Of the digital port.
-  clipboard copy() const;
-  /// Only the lines that were set here since the copy.
+  clipboard copy();
+  /// Puts back what was set here since the copy, as it was just before that.
   void paste(const clipboard& record);
 
  private:
@@ -122,7 +118,7 @@ class device {
   float Frequency(Side side) const;
   std::vector<float> Frequencies(Side side) const;
   Lines ReadLines(int (Control::*getter)(int)) const;
-  void NoteLines(LineEdits PortEdits::*word, std::uint32_t flags, std::uint32_t mask);
+  void NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask);
 
   static inline bool blinking_ = false;
 
@@ -132,6 +128,7 @@ class device {
   mutable bool has_icp_ = false;
   mutable std::optional<qxadc::DeviceInfoBlock> last_settings_;  ///< That were read: it may be away.
   std::unique_ptr<blinker> blinker_;
+  PortEdits replaced_;  ///< The lines that were set since the last copy, as they were before.
 };
 
 }  // namespace qelora::devhub::converter

@@ -66,7 +66,7 @@ TEST(ModulePages, ChangeRatesAndOutputsAtOnceAndCancelPutsThemBack) {
     qxadc::QxSetDigOutput(15, 0, 0x80);
     EXPECT_TRUE(test::WaitFor([&] { return IsChecked(dialog, "output 8") && IsChecked(dialog, "input 8"); }));
   });
-  EXPECT_EQ(port(), std::pair(0b101u, 0u));
+  EXPECT_EQ(port(), std::pair(0b101u | 0x80u, 0u)) << "the last line was as before when the program switched it";
   EXPECT_TRUE(test::WaitFor([&] { return client.Frequency(1) == 25'000; }));
 
   hub.Edit(kModuleRow, "ok", [&](QWidget& dialog) {
@@ -423,6 +423,40 @@ TEST(DigitalPort, EnablingLinesLeavesTheirOutputsToThePrograms) {
     Click(Control(dialog, "output 1"));
     EXPECT_EQ(client.GetDigOutEnable(0), 0b010);
   });
+}
+
+TEST(DigitalPort, CancelPutsALineBackAsItWasJustBeforeItsClick) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::Client client;
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  const auto edit = [&](const char* button, const std::function<void(QWidget&)>& act) {
+    hub.Edit(kModuleRow, button, [&](QWidget& dialog) { act(Page(dialog, "Цифровой порт")); });
+  };
+  const auto end_program = [&] {
+    client.SetDigOutput(0, 0);
+    client.SetDigOutEnable(0, 0);
+  };
+  const auto switch_on = [](QWidget& page) { Click(Control(page, "output 1")); };
+  edit("ok", switch_on);
+  end_program();
+  edit("cancel", switch_on);
+  EXPECT_EQ(client.GetDigOutput(0), 0) << "it was switched on before, too, and is not saved yet";
+
+  for (const bool ends_first : {true, false}) {
+    client.SetDigOutput(0, 1);
+    client.SetDigOutEnable(0, 1);
+    edit("cancel", [&](QWidget& page) {
+      if (ends_first) end_program();
+      test::RunEventsFor(std::chrono::milliseconds(600));  // Until the page shows that.
+      for (const char* box : {"output 1", "enable 1"}) {
+        for (int clicks = ends_first ? 1 : 2; clicks > 0; --clicks) Click(Control(page, box));
+      }
+      EXPECT_EQ(std::pair(client.GetDigOutput(0), client.GetDigOutEnable(0)), std::pair(1, 1));
+      if (!ends_first) end_program();
+    });
+    EXPECT_EQ(std::pair(client.GetDigOutput(0), client.GetDigOutEnable(0)), std::pair(0, 0)) << ends_first;
+  }
 }
 
 TEST(DigitalPort, ALineThatWasSetIsSavedOnceAlsoWhenItsModuleHasBeenAway) {
