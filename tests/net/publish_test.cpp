@@ -2,7 +2,9 @@
 #include <csignal>
 
 #include "link_test.h"
+#include "server/shared/server_info.h"
 #include "support/desktop.h"
+#include "support/instrument/lagging_record.h"
 
 namespace qelora::test {
 namespace {
@@ -178,6 +180,27 @@ TEST_F(Netpublish, SendsWhatItsSettingsFileDidNotKnowYet) {
   Start({.inputs = {Dc(1), Dc(2)}, .channels = {{"a"}, {"b"}}});
   peer_.Run("r = Receiver('10.9.0.1')");
   EXPECT_TRUE(peer_.Sees("r.names == ['b']"));
+}
+
+TEST_F(Netpublish, SendsWhatAnOldSettingsFileChoseAlsoWhenItWasClosedInARecord) {
+  QByteArray third_of_four = QByteArray("netpublish.exe").leftJustified(732, '\0');
+  third_of_four[528] = 4;
+  third_of_four[kSelectionOffset + 2] = 1;
+  WriteFile(pathctl::ConfigPath("netpublish00.cfg"), third_of_four);
+  address_.emplace("10.9.0.1");
+  rig_.emplace(RigModule{.inputs = {Dc(1), Dc(2), Dc(3), Dc(4)}, .channels = {{"a"}, {"b"}, {"c"}, {"d"}}});
+  client_.emplace().WaitForChannel("d");
+  const LaggingRecord record(*client_);
+  ASSERT_TRUE(WaitFor([&] { return client_->IsFileGPS() == 2; }));
+  window_.emplace("netpublish");
+  ASSERT_TRUE(window_->WaitForText("description", "10.9.0.1"));
+  window_->process().Signal(SIGTERM);
+  ASSERT_EQ(window_->process().WaitForExit(), 0);
+  client_->PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  client_->WaitForChannel("d");
+  window_.emplace("netpublish");
+  peer_.Run("r = Receiver('10.9.0.1')");
+  EXPECT_TRUE(peer_.Sees("r.names == ['c']")) << qPrintable(peer_.Run("r.names"));
 }
 
 TEST_F(Netpublish, TheUserWhoClosesItIsToldOfAFailedSave) {

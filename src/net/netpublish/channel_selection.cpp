@@ -135,7 +135,8 @@ std::vector<int> ChannelSelection::Channels() const {
 
 std::optional<int> ChannelSelection::IndexOf(const Choice& choice) const {
   const bool is_played = IsPlaying() && port_.Kind(choice.place) == dataport::ChannelKind::kAdc;
-  return is_played || port_.Ref(choice.place) == choice.ref ? choice.place : port_.Locate(choice.ref);
+  const bool is_in_place = choice.ref == ChannelRef() || port_.Ref(choice.place) == choice.ref;
+  return is_played || is_in_place ? choice.place : port_.Locate(choice.ref);
 }
 
 std::vector<ChannelRef> ListedChannels(const dataport::CDataportCtrl& port) {

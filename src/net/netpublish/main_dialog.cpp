@@ -121,7 +121,7 @@ void CNetSenderDlg::LoadSettings(const QString& description) {
   platform::WriteField(settings.identity, platform::ProgramName());
   context_.selection.Load(settings.selected, settings.channels_at_start,
                           stored ? frame::LoadChannels(SettingsPath()) : std::vector<frame::StoredChannel>());
-  settings.channels_at_start = port_.QuanChan();
+  if (port_.IsFileGPS() == 0) settings.channels_at_start = port_.QuanChan();
   context_.SetSettings(settings);
   description_->setText(description.isEmpty() ? context_.Description() : description);
   TakeDescription();
