@@ -83,9 +83,11 @@ std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const fl
 void ShockDetector::TakeCapture(const Pair<std::span<const float>>& capture, std::int64_t end) {
   const std::int64_t length = std::ssize(capture[kReference]);
   const std::int64_t first = end - length;
-  const std::int64_t trigger = EarlierTrigger() - first;
   const Side earlier = triggers_[kReference] == EarlierTrigger() ? kReference : kMeasured;
   const Side later = earlier == kReference ? kMeasured : kReference;
+  // It may have been ringing when the noise was learnt.
+  const std::int64_t trigger = BeginOfShock(earlier, capture[earlier], EarlierTrigger() - first);
+  triggers_[earlier] = first + trigger;
   const std::vector<float> heights = Heights(later, capture[later]);
 
   // All shocks reach the other channel after the same delay, so there their heights add up. Those beyond the capture's

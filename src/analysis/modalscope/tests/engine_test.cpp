@@ -228,6 +228,16 @@ TEST(Detection, AChannelThatNeverCrossesGivesItsExtremeInTheShockThatTriggered) 
   }
 }
 
+TEST(Detection, AChannelThatRingsWhenTheNoiseIsLearntTellsWhenItBegan) {
+  const std::vector<float> quiet = NoiseOf(5000, 0.01, 1);
+  // The long pulse is left out, and so is what the other channel does until its end.
+  const std::optional<Snapshot> capture =
+      FirstCapture({}, {WithHalfSine(quiet, 2000, 150, 10), WithRinging(quiet, 2020, 1000, 210, 10)}, 2910);
+  ASSERT_TRUE(capture && capture->shock);
+  const Pair<double>& trigger_s = capture->shock->trigger_s;
+  EXPECT_NEAR(trigger_s[kMeasured] - trigger_s[kReference], 0.02, 0.0011);
+}
+
 TEST(Detection, AShockThatCrossesInOneChannelOnlyIsNotPairedWithItsNeighbour) {
   Pair<std::vector<float>> both{NoiseOf(4000, 0.01, 1), NoiseOf(4000, 0.01, 2)};
   for (const auto& [start, peak] : {std::pair(2000, 0.08), {2300, 5}}) {
