@@ -404,13 +404,18 @@ TEST(RandomLaw, NoiseThatPassesForALowLevelRaisesNoDriveOfALooseSensorAndAsksNot
   }
 }
 
-TEST(RandomLaw, ASensorWhoseNoisePassesForTheFirstLevelDoesNotGetTheWholeVoltage) {
-  test::RigModule module = Table();
-  module.inputs = {test::Noise(0.33, 2)};
-  TestRun run(FlatProfile({{20, 10, false}, {3000, 100, false}}), module);
-  run.Start();
-  EXPECT_EQ(run.NextAlarm(120), "Проверьте крепление датчика Стол");
-  EXPECT_LT(run.DriveRms(1), 4000);
+TEST(RandomLaw, ASensorThatIsLooseFromTheStartGetsLittleDriveForItsNoise) {
+  const std::vector<STAGEINFO> schedules[] = {
+      {{20, 10, false}, {3000, 100, false}}, {kLongAbruptStage}, {{3000, 100, true}}};
+  for (const std::vector<STAGEINFO>& stages : schedules) {
+    SCOPED_TRACE(&stages - schedules);
+    test::RigModule module = Table();
+    module.inputs = {test::Noise(0.33, 2)};  // 1.3 g in the band, which passes for 10 %.
+    TestRun run(FlatProfile(stages), module);
+    run.Start();
+    EXPECT_EQ(run.NextAlarm(120), "Проверьте крепление датчика Стол");
+    EXPECT_LT(run.DriveRms(1), 1400);
+  }
 }
 
 TEST(RandomLaw, ANarrowNoiseThatIsQuietForAMomentIsNoLooseSensor) {
