@@ -53,18 +53,13 @@ void MarkCounter::Restart(Sample start) {
   edges_.clear();
   zero_marks_.clear();
   crossing_.reset();
-  history_.clear();
+  recent_levels_.Forget();
   start_ = settled_ = start;
 }
 
 dsp::Extremes<float> MarkCounter::Levels() {
-  constexpr std::size_t kBlocksInSecond = 10;
   if (!parameters_.auto_threshold) return encoder::StoredLevels(parameters_);
-  if (history_.size() == kBlocksInSecond) history_.pop_front();
-  history_.push_back(dsp::MinMax(std::span<const float>(a_).subspan(settled_ - start_)));
-  dsp::Extremes<float> levels = history_.back();
-  for (const auto& [min, max] : history_) levels = {std::min(levels.min, min), std::max(levels.max, max)};
-  return levels;
+  return recent_levels_.Take(std::span<const float>(a_).subspan(settled_ - start_));
 }
 
 void MarkCounter::FindEdges(const encoder::Signals& block, const dsp::Extremes<float>& levels, bool is_first) {
