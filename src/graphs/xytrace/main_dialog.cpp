@@ -285,16 +285,17 @@ void MainDialog::TakeReading(Axis axis, float value) {
 void MainDialog::BeginGap(Axis axis) {
   controls_->ClearReading(axis);
   pairing_.Restart();  // The other meter reads on.
-  if (!away_since_) away_since_ = clock_.Now();
+  has_gap_ = true;
 }
 
 void MainDialog::PlotGap() {
   constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
-  if (!away_since_) return;
-  const std::chrono::duration<double> away = clock_.Now() - *std::exchange(away_since_, std::nullopt);
-  if (plot_->CurNumPoints() == 0) return;
-  const double steps = std::min<double>(away.count() / settings_.StepSeconds(), Settings::kMostPoints);
-  for (int i = 0; i < static_cast<int>(steps); ++i) plot_->PutNewPoint(kNone, kNone);
+  const platform::Clock::SteadyTime now = clock_.Now();
+  const std::chrono::duration<double> since_last = now - std::exchange(last_point_time_, now);
+  if (!std::exchange(has_gap_, false) || plot_->CurNumPoints() == 0) return;
+  const double steps =
+      std::min<double>(std::round(since_last.count() / settings_.StepSeconds()), Settings::kMostPoints);
+  for (int i = 1; i < static_cast<int>(steps); ++i) plot_->PutNewPoint(kNone, kNone);
 }
 
 void MainDialog::AskAndSave() {

@@ -54,7 +54,7 @@ class MainDialog : public frame::CDialog_QEL {
   void TakeReading(Axis axis, float value);
   /// Until both axes have given a reading again.
   void BeginGap(Axis axis);
-  /// Leaves the time in which a channel was away empty.
+  /// Leaves the time since the last point empty when there was a gap.
   void PlotGap();
   void CloseAfterMeter();
   void AskAndSave();
@@ -67,7 +67,8 @@ class MainDialog : public frame::CDialog_QEL {
   std::array<MeterSlot, 2> meters_;
   const platform::Clock& clock_;
   Pairing pairing_;
-  std::optional<platform::Clock::SteadyTime> away_since_;  ///< No point has been made since then.
+  platform::Clock::SteadyTime last_point_time_;
+  bool has_gap_ = false;  ///< Since the last point.
   bool is_running_ = false;
   bool has_lost_meter_ = false;
 

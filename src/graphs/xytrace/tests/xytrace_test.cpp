@@ -168,7 +168,12 @@ TEST_F(XytraceTest, APauseOfTheModulesIsAGap) {
   rig.Rewrite({Inputs(2, 100), {.serial = 1, .inputs = {test::Dc(0)}}});
   ASSERT_TRUE(WaitForPoint(2000, 0));
   const xychart::Points& points = plot.model().points;
-  for (int i = 0; i < points.count(); ++i) EXPECT_FALSE(std::isinf(points[xychart::kX][i])) << i;
+  int missing = 0;
+  for (int i = 0; i < points.count(); ++i) {
+    EXPECT_FALSE(std::isinf(points[xychart::kX][i])) << i;
+    missing += std::isnan(points[xychart::kX][i]);
+  }
+  EXPECT_GE(missing, 3) << "It is as long as the pause.";
 }
 
 TEST_F(XytraceTest, ACurveKeepsItsNamesAndUnitsWhenItsInputGetsAnotherSensor) {
