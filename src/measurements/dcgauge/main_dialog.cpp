@@ -63,6 +63,9 @@ MainDialog::MainDialog()
 void MainDialog::Validate(Settings& wanted) const {
   wanted.header.word = InstanceNumber();
   const frame::ChannelInfo& measured = record().channel;
+  // The panel may send a block that it got when the channel stood elsewhere.
+  const bool has_moved = wanted.channel_id == measured.id && channels()[wanted.channel].id != measured.id;
+  if (record().HasChannel() && has_moved) wanted.channel = record().settings.channel;
   const bool is_named = wanted.channel_id != settings().channel_id && wanted.channel_id != measured.id;
   if (!record().HasChannel() || wanted.channel != record().settings.channel || is_named) {
     return dcgauge::Validate(wanted, settings(), channels());

@@ -286,6 +286,8 @@ TEST_F(Dcgauge, TurnsToTheChannelThatABlockNamesWhereverItStands) {
   EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
   name_second();
   EXPECT_TRUE(WaitForReading(Control(meter, "value"), 8, 0)) << "in the place of the one that is away";
+  meter.Edit([](Settings& s) { ++s.channel; });
+  EXPECT_TRUE(meter.windowTitle().endsWith(" - Second")) << "by a block that was made beside the other one";
 
   Choose(Control<QComboBox>(meter, "channel"), 0);
   EXPECT_TRUE(WaitForReading(Control(meter, "value"), 5, 0));
