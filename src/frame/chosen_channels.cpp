@@ -54,13 +54,13 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.written_id;
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
     const bool is_known = id == choice.written_id || id == choice.meant.id;
-    const bool is_as_named = source == SettingsSource::kPanel && !choice.is_in_place && index == choice.place;
-    // What goes out beside a record names live places, and so does what comes back.
-    const bool is_live_place = has_index && AreBesideBlock() && source == SettingsSource::kPanel && shown.IsRecord();
-    const bool is_same_index = is_as_named || (!is_live_place && index == IndexIn(choice, shown));
-    if (is_edit && is_known && (!has_index || is_same_index)) continue;
-    if (is_live_place) {
+    // What goes out to the panel names live places, and so does what comes back.
+    const bool is_from_panel = source == SettingsSource::kPanel;
+    const int known_index = is_from_panel && !choice.is_in_place ? choice.place : IndexIn(choice, shown);
+    if (is_edit && is_known && (!has_index || index == known_index)) continue;
+    if (is_from_panel && AreBesideBlock() && shown.IsRecord()) {
       choice.place = index;
+      choice.is_place_chosen = true;
       choice.place_in_record.reset();
       choice.meant = choice.in_use = {};
       continue;
@@ -155,6 +155,8 @@ void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {
 int ChosenChannels::IndexIn(const Choice& choice, const ChannelList& list) {
   if (list.IsRecord() && choice.place_in_record) return list.StandIn(*choice.place_in_record);
   const bool is_chosen = choice.meant.id != kUnknownChannelId;
+  const bool is_by_place = !is_chosen && choice.is_place_chosen && !list.IsRecord();
+  if (is_by_place && !list[choice.place].own && !list[choice.place].is_away) return choice.place;
   if (is_chosen && choice.meant.number == 0 && list[choice.place].id == choice.meant.id) return choice.place;
   if (const std::optional<int> index = list.Locate(choice.meant)) return *index;
   const std::optional<int> own = is_chosen && !list.IsRecord() ? list.FindOwn(0) : std::nullopt;

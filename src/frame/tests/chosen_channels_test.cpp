@@ -290,27 +290,26 @@ TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
   unnamed.Place(block, live);
   EXPECT_EQ(live[block.index].name, "b") << "and when it goes on after the record";
 
-  const ChannelList three({kA, kB, kC});
-  for (const int sent : {0, 2}) {
+  const ChannelList four({kA, kB, kC, twin});
+  for (const int sent : {0, 2, 3}) {
     unnamed.Place(block, record);
     unnamed.Take(ChoiceBlock{sent}, record, SettingsSource::kPanel);
     unnamed.Place(block, record);
     unnamed.NameMeant(block);
     EXPECT_EQ(block.index, sent);
-    unnamed.Place(block, three);
+    unnamed.Place(block, four);
     EXPECT_EQ(block.index, sent) << "from the panel, which knows the live places";
   }
 
-  const ChannelList with_result({kA, kB, kC, twin});
-  ChosenChannels on_result = start_in(with_result, block = {3}, {});
+  ChosenChannels on_result = start_in(four, block = {3}, {});
   on_result.Place(block, record);
   EXPECT_EQ(record[block.index].name, "twin");
   on_result.NameMeant(block);
   on_result.Take(block, record, SettingsSource::kPanel);
   on_result.Place(block, record);
   EXPECT_EQ(record[block.index].name, "twin") << "back from the panel beside a record that has not ended it";
-  on_result.Place(block, with_result);
-  EXPECT_EQ(with_result[block.index].name, "twin");
+  on_result.Place(block, four);
+  EXPECT_EQ(four[block.index].name, "twin");
 }
 
 TEST(ChosenChannels, NoPublisherTakesAnothersResultUnasked) {
