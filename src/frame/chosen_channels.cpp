@@ -53,7 +53,8 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     std::int32_t index = has_index ? Read(settings, choice.index_offset) : choice.index;
     const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.written_id;
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
-    const bool is_known = id == choice.written_id || id == choice.meant.id;
+    // A block from outside may choose the very channel that stands in.
+    const bool is_known = id == choice.meant.id || (is_edit && id == choice.written_id);
     // What goes out to the panel names live places, and so does what comes back.
     const bool is_from_panel = source == SettingsSource::kPanel;
     const int known_index = is_from_panel && !choice.is_in_place ? choice.place : IndexIn(choice, shown);

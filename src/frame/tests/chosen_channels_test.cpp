@@ -236,6 +236,9 @@ TEST(ChosenChannels, OfAStoredBlockAreFoundByIndexIfThatBearsTheIdentityElseByIt
   EXPECT_EQ(waits.Stored().id, 77);
   EXPECT_EQ(waits.Place(ChannelList({kA, kC})), "c") << "Nothing else is known of it: the nearest input stands in.";
   EXPECT_EQ(waits.Place(ChannelList({kA, LiveInput("late", 77, 5)})), "late");
+  ProgramOnAChannel gives_up(list, {2, 77}, SettingsSource::kFile);
+  EXPECT_EQ(gives_up.TakeFromPanel({2, 20}, list), "b");
+  EXPECT_EQ(gives_up.Place(ChannelList({kA, kB, LiveInput("late", 77, 5)})), "b") << "which stood in before";
 
   const ChannelInfo twin = ResultOf("twin", kB.id, kTwin.number);
   const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), twin});
