@@ -11,6 +11,7 @@
 #include "support/input.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
+#include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
@@ -252,6 +253,9 @@ TEST_F(Dcgauge, IsBackOnItsChannelAfterARecordWhoseChannelWasChosen) {
     server.ReaderMode = server::PlaybackMode::kEnter;
     ASSERT_TRUE(WaitFor([&] { return meter->channels()[0].name == "Tone1"; }));
     choose(0);
+    Panel panel;
+    ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+    panel.SendSettings(panel.RequestSettings().data);
     EXPECT_TRUE(meter->windowTitle().endsWith(" - Tone1")) << qPrintable(meter->windowTitle());
     if (closes_meanwhile) meter.reset();
     server.ReaderMode = server::PlaybackMode::kLeave;
