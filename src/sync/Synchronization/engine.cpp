@@ -90,6 +90,7 @@ void Engine::Poll() {
 void Engine::OnFileMode(bool playing) {
   for (Source& source : sources_) {
     source.state.answered = playing;
+    source.state.texts = {};  // Nobody tells the present ones meanwhile.
     source.framer = {};
   }
   played_ = {};

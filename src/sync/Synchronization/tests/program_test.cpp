@@ -346,6 +346,7 @@ TEST(Synchronization, ARecordHoldsItsSentencesAndShowsThemWhenPlayed) {
   EXPECT_TRUE(WaitFor([&] { return test::TextOf(window["time"]).endsWith(last_time); }));
   EXPECT_EQ(test::TextOf(window["position"]), "Коорд. -12°30.00', 37°00.00'");
   EXPECT_TRUE(test::TextOf(window["status"]).endsWith("(17), Сдвиг 0.000 с"));
+  EXPECT_EQ(window.Cell(0, CDeviceTable::kTime), "") << "the module is not read";
 }
 
 }  // namespace
