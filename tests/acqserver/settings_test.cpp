@@ -94,6 +94,25 @@ TEST(DevicesCfg, LeavesTheDigitalLinesOfAModuleInUseToThePrograms) {
   EXPECT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0b011; }));
 }
 
+TEST(DevicesCfg, AModuleInUseKeepsAProgramsRateWhenAnotherComesOrGoes) {
+  const RigModule module{.inputs = {Dc(0)}};
+  const RigModule other{.serial = 7, .inputs = {Dc(0)}};
+  const Rig rig(module);
+  const formats::DeviceConfig device = DeviceAsItIs(1);
+  SaveDevicesConfig(device);
+  Client client;
+  client.SetFrequency(0, 50'000);
+  ASSERT_TRUE(WaitFor([&] { return client.Frequency(0) == 50'000; }));
+  rig.Rewrite({module, other});
+  client.WaitForChannel("Sig_2_1");
+  EXPECT_EQ(client.Frequency(0), 50'000);
+  rig.Rewrite(module);
+  ASSERT_TRUE(WaitFor([&] { return client.GetStatus(1) != 0; }));
+  EXPECT_EQ(client.Frequency(0), 50'000);
+  SaveDevicesConfig(device);
+  EXPECT_TRUE(WaitFor([&] { return client.Frequency(0) == 25'000; })) << "the user stores it again";
+}
+
 TEST(Calibration, RecordsAreCountedThroughADigitalModule) {
   const Rig rig({{.type = 14, .inputs = {Dc(5), Dc(0)}, .more_keys = R"("digital_mode": true)"},
                  {.type = 15, .inputs = {Dc(1), Dc(1)}}});

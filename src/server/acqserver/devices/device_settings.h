@@ -28,10 +28,10 @@ class DeviceSettings {
   const formats::DeviceConfig* Find(const Module& module) const;
 
   /// Gives each module its settings if they differ from those it has. A module of type 12 keeps its own, and is asked
-  /// for its sensor instead. The digital lines are set only of a module that was not there at the last call: afterwards
-  /// they are the business of the programs that drive them.
+  /// for its sensor instead. A module that was there at the last call keeps its digital lines, which programs drive,
+  /// and unless the file was read since its rates, which they set for themselves.
   void ApplySettings(std::span<Module> adc_modules);
-  /// Has the lines of the lost ones set again when they are back, however soon.
+  /// Has the lines and rates of the lost ones set again when they are back, however soon.
   void ForgetLost(std::span<const Module> adc_modules);
 
  private:
@@ -42,6 +42,7 @@ class DeviceSettings {
   QByteArray path_;
   Stamp stamp_;
   std::vector<formats::DeviceConfig> devices_;
+  bool is_given_ = false;  ///< Whether `ApplySettings` was called since that was read.
   /// The types and serial numbers of the modules at the last call of `ApplySettings`.
   std::set<std::pair<int, int>> in_use_;
 };
