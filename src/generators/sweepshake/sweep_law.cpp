@@ -79,6 +79,7 @@ void SweepLaw::Cycle() {
 
 void SweepLaw::OnInterruption() {
   is_sweeping_ = false;
+  first_answer_.reset();
   drive_.references().Forget();
   if (std::exchange(has_measured_, false)) ScaleDrive(kInterruptionDrop);
 }
@@ -104,6 +105,7 @@ void SweepLaw::WhilePaused() {
 
 void SweepLaw::OnResume() {
   since_resume_s_ = 0;
+  first_answer_.reset();
   // Who goes on may have moved a sensor.
   std::ranges::fill(usual_shares_, 0);
 }

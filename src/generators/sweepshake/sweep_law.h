@@ -37,6 +37,12 @@ class SweepLaw : public shaker::ControlLaw {
  private:
   /// What is journalled only when it is not what was journalled last.
   enum class Notice { kNone, kSafe, kPermissible, kFullDrive };
+  /// What the only control sensor gave for the weak drive of an approach, at its frequency.
+  struct FirstAnswer {
+    double drive_mv;
+    double heard_g;
+    bool is_steady = true;  ///< It has given as much ever since.
+  };
 
   void Cycle() override;
   void OnInterruption() override;
@@ -64,6 +70,7 @@ class SweepLaw : public shaker::ControlLaw {
   // sweep_law_alarms.cpp
   std::optional<shaker::JournalEntry> CheckShakerLimits() const;
   std::optional<shaker::JournalEntry> CheckSensors(double cycle_s);
+  bool OnlyHums(double heard_g);
   bool IsDeaf(std::size_t row, double cycle_s);
   std::optional<shaker::JournalEntry> CheckCorridor();
   std::optional<shaker::JournalEntry> CheckTransfer() const;
@@ -93,6 +100,7 @@ class SweepLaw : public shaker::ControlLaw {
   double heard_attenuation_ = 1;
   /// By row: how much of the control value a sensor has lately answered.
   std::vector<double> usual_shares_;
+  std::optional<FirstAnswer> first_answer_;
   bool is_in_normal_corridor_ = false;
   Notice last_notice_ = Notice::kNone;
   platform::Clock::SteadyTime last_fade_;

@@ -24,6 +24,13 @@ constexpr double kForgettingS = 5;
 /// One sensor of several may pass through a node, or another through a resonance. With these two numbers a sweep of
 /// half an octave to eight octaves a minute does so in under 1 s.
 constexpr double kLongestNodeS = 3;
+/// In an approach a sensor has also come off when it only hums at the drive's frequency: it then never leaves what it
+/// gave for a weak drive by such a share, while that rises so many times, and to so many V for each g of the hum.
+constexpr double kWeakDriveMv = 10;
+constexpr double kSteadyShare = 0.2;
+constexpr double kLeastRise = 3;
+constexpr double kLeastVoltsPerG = 1;
+constexpr double kAudibleDriveMv = 40;
 
 std::optional<JournalEntry> ExcessOf(const Reading& reading, const shaker::SHAKERINFO& shaker, const QString& name) {
   const auto entry = [&](const QString& text, int clause) {
@@ -66,7 +73,8 @@ std::optional<JournalEntry> SweepLaw::CheckSensors(double cycle_s) {
     const double transfer_g_v = 1000 * readings_[index].selective_g / progress_.status.drive_mv;
     const bool is_deaf = IsDeaf(index, cycle_s);
     const double longest_s = setup_.strategy == shaker::Strategy::kSingle ? 0 : kLongestNodeS;
-    if (transfer_g_v < kLooseSensorTransfer || (is_deaf && deaf_s_ + cycle_s > longest_s)) {
+    if (transfer_g_v < kLooseSensorTransfer || OnlyHums(readings_[index].selective_g) ||
+        (is_deaf && deaf_s_ + cycle_s > longest_s)) {
       return JournalEntry{"Проверьте крепление датчика " + row.name, shaker::kRefusalColor, 29};
     }
     is_any_deaf |= is_deaf;
@@ -74,6 +82,16 @@ std::optional<JournalEntry> SweepLaw::CheckSensors(double cycle_s) {
   deaf_s_ = is_any_deaf ? deaf_s_ + cycle_s : 0;
   if (!is_any_deaf) heard_attenuation_ = attenuation_;
   return std::nullopt;
+}
+
+bool SweepLaw::OnlyHums(double heard_g) {
+  // Another sensor may be in a node.
+  if (is_sweeping_ || setup_.strategy != shaker::Strategy::kSingle) return false;
+  const double drive_mv = progress_.status.drive_mv;
+  if (!first_answer_ || drive_mv < kWeakDriveMv) first_answer_ = {drive_mv, heard_g};
+  first_answer_->is_steady &= std::abs(heard_g / first_answer_->heard_g - 1) < kSteadyShare;
+  return first_answer_->is_steady && drive_mv > std::max({kLeastRise * first_answer_->drive_mv, kAudibleDriveMv,
+                                                          1000 * kLeastVoltsPerG * first_answer_->heard_g});
 }
 
 bool SweepLaw::IsDeaf(std::size_t row, double cycle_s) {

@@ -310,6 +310,38 @@ TEST(SweepLaw, ADeadSensorIsNoticedWhileTheDriveIsSmall) {
   EXPECT_LT(PeakOf(run.DriveOverLast(15)), 30);
 }
 
+TEST(SweepLaw, ALooseSensorThatHumsAtTheFrequencyOfTheDriveGetsLittleOfIt) {
+  for (const double hum_g : {0.03, 0.3}) {
+    for (const bool is_loose_from_start : {true, false}) {
+      SCOPED_TRACE(testing::Message() << hum_g << ' ' << is_loose_from_start);
+      test::RigModule loose = test::StandardShaker();
+      loose.inputs[0] = test::Sine(50, hum_g * test::kShakerVoltsPerG);
+      SweepRun run(Dwell(50), is_loose_from_start ? loose : test::StandardShaker());
+      if (!is_loose_from_start) {
+        ASSERT_TRUE(run.UntilLevel());
+        run.law->TogglePause();
+        run.For(3);
+        run.stand.Rewire(loose);
+        run.law->TogglePause();
+      }
+      EXPECT_EQ(run.UntilAlarm(60).text, "Проверьте крепление датчика Стол");
+      EXPECT_LT(PeakOf(run.DriveOverLast(2)), 1.2 * std::max(40.0, 1000 * hum_g));
+    }
+  }
+}
+
+TEST(SweepLaw, HumAtTheFrequencyOfTheDriveAsksNothingOfASoundSensor) {
+  for (const double g_per_volt : {2, 10}) {
+    for (const double degrees : {0, 90, 180, 270}) {
+      SCOPED_TRACE(testing::Message() << g_per_volt << ' ' << degrees);
+      test::RigModule module = test::StandardShaker(g_per_volt);
+      module.inputs[0] = test::Sum({module.inputs[0], test::Sine(50, 0.3 * test::kShakerVoltsPerG, degrees)});
+      SweepRun run(Dwell(50), module);
+      EXPECT_TRUE(run.UntilLevel());
+    }
+  }
+}
+
 TEST(SweepLaw, ADeadSensorStopsTheRiseHoweverFastItIsAndWhateverTheOthersRead) {
   test::RigModule module = test::StandardShaker();
   module.inputs[1] = test::Dc(0);
