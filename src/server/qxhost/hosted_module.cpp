@@ -93,7 +93,7 @@ qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
 qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId user) {
   const std::scoped_lock lock(request_mutex_);
   // Later it would also take back what this request switches on.
-  if (request.operation == Operation::kWriteDigitalPort) SwitchOffWhatOutlastedLink();
+  if (WritesBlock(request.operation)) SwitchOffWhatOutlastedLink();
   if (request.revision != 0 && request.revision != revision_) return {.stale = 1};
   qxadc::Reply reply;
   served_user_ = user;

@@ -156,11 +156,14 @@ TEST(Rack, WhatWasOnWhenItsLinkWasLostGoesOffWhenThatIsBackAndWhatIsSwitchedOnTh
     lose_link_for_a_moment();
     EXPECT_TRUE(test::WaitFor([&] { return !is_on(); }));
   }
-  switch_on(Operation::kWriteDigitalPort);
-  lose_link_for_a_moment();
-  switch_on(Operation::kWriteDigitalPort);
-  test::RunEventsFor(std::chrono::milliseconds(1500));
-  EXPECT_TRUE(is_on());
+  for (const Operation operation : {Operation::kWriteDigitalPort, Operation::kPutData}) {
+    switch_on(operation);
+    lose_link_for_a_moment();
+    switch_on(operation);
+    test::RunEventsFor(std::chrono::milliseconds(1500));
+    EXPECT_TRUE(is_on());
+    hosted->SwitchAllOff();
+  }
 }
 
 TEST(DacWatchdog, IsArmedByTheFirstSignAndTripsOnceAfterTwoSecondsOrHalfALap) {
