@@ -33,6 +33,12 @@ bool WritesBlock(Operation operation) {
          operation == Operation::kWriteDigitalPort;
 }
 
+/// A plain attenuator is not among it, so that nothing holds up a shaker that is turned down.
+bool MaySwitchOn(const qxadc::Request& request) {
+  return WritesBlock(request.operation) &&
+         (request.operation != Operation::kPutData || request.block.abilities.has_pwm);
+}
+
 /// What needs no word with the device. The attenuator is among it: a shaker can always be turned down.
 bool PassesExclusiveAccess(Operation operation) {
   return operation == Operation::kPutData || operation == Operation::kGetBuffer || operation == Operation::kGetInfo ||
@@ -93,7 +99,8 @@ qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
 qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId user) {
   const std::scoped_lock lock(request_mutex_);
   // Later it would also take back what this request switches on.
-  if (WritesBlock(request.operation)) SwitchOffWhatOutlastedLink();
+  const Status status = MaySwitchOn(request) ? SwitchOffWhatOutlastedLink() : qxadc::kOk;
+  if (status != qxadc::kOk) return {.status = status};
   if (request.revision != 0 && request.revision != revision_) return {.stale = 1};
   qxadc::Reply reply;
   served_user_ = user;
@@ -315,9 +322,11 @@ Status HostedModule::Stop(Side side) {
   return status;
 }
 
-void HostedModule::SwitchOffWhatOutlastedLink() {
-  if (!outputs_outlast_link_ || module_->Link() != qxadc::kLinkReady) return;
-  outputs_outlast_link_ = SwitchOff(Held()) != qxadc::kOk;
+Status HostedModule::SwitchOffWhatOutlastedLink() {
+  if (!outputs_outlast_link_ || module_->Link() != qxadc::kLinkReady) return qxadc::kOk;
+  const Status status = SwitchOff(Held());
+  outputs_outlast_link_ = status != qxadc::kOk;
+  return status;
 }
 
 void HostedModule::RepeatCommands() {

@@ -74,7 +74,7 @@ class HostedModule {
   void JournalLostBlocks();
   /// Whoever holds what was on when the link was lost could not switch it off meanwhile, and may have turned to another
   /// output.
-  void SwitchOffWhatOutlastedLink();
+  qxadc::Status SwitchOffWhatOutlastedLink();
   /// What the device has not confirmed is told to it until it does. An output would stay on or too loud otherwise.
   void RepeatCommands();
   std::atomic<UserId>& Starter(qxadc::Side side) { return starters_[side == qxadc::Side::kAdc ? 0 : 1]; }

@@ -125,6 +125,15 @@ TEST(Rack, ALineGoesOffThoughAnotherUserHasExclusiveAccess) {
   EXPECT_EQ(module->GetData().digital_output, 0b10u);
 }
 
+void LoseLinkForAMoment(simulator::SimulatedModule& module, HostedModule& hosted) {
+  simulator::Surroundings surroundings;
+  surroundings.link_lost = true;
+  module.SetSurroundings(surroundings);
+  hosted.Publish();
+  surroundings.link_lost = false;
+  module.SetSurroundings(surroundings);
+}
+
 TEST(Rack, WhatWasOnWhenItsLinkWasLostGoesOffWhenThatIsBackAndWhatIsSwitchedOnThenStaysOn) {
   using qxadc::Operation;
   constexpr qxadc::Address kAddress{17, 0};
@@ -143,27 +152,52 @@ TEST(Rack, WhatWasOnWhenItsLinkWasLostGoesOffWhenThatIsBackAndWhatIsSwitchedOnTh
     if (operation == Operation::kWriteDigitalPort) block.digital_output = 1;
     ASSERT_EQ(hosted->Serve({.operation = operation, .block = block}, 1).status, qxadc::kOk);
   };
-  const auto lose_link_for_a_moment = [&] {
-    simulator::Surroundings surroundings;
-    surroundings.link_lost = true;
-    module->SetSurroundings(surroundings);
-    hosted->Publish();
-    surroundings.link_lost = false;
-    module->SetSurroundings(surroundings);
-  };
   for (const Operation operation : {Operation::kPutData, Operation::kWriteDigitalPort}) {
     switch_on(operation);
-    lose_link_for_a_moment();
+    LoseLinkForAMoment(*module, *hosted);
     EXPECT_TRUE(test::WaitFor([&] { return !is_on(); }));
   }
   for (const Operation operation : {Operation::kWriteDigitalPort, Operation::kPutData}) {
     switch_on(operation);
-    lose_link_for_a_moment();
+    LoseLinkForAMoment(*module, *hosted);
     switch_on(operation);
     test::RunEventsFor(std::chrono::milliseconds(1500));
     EXPECT_TRUE(is_on());
     hosted->SwitchAllOff();
   }
+}
+
+struct ModuleThatKeepsItsLines : simulator::SimulatedModule {
+  using SimulatedModule::SimulatedModule;
+
+  qxadc::Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) override {
+    return keeps_them ? qxadc::kNoReply : SimulatedModule::WriteDigitalPort(output, output_enable);
+  }
+
+  std::atomic<bool> keeps_them = false;
+};
+
+TEST(Rack, ARequestEndsThoughItsModuleDoesNotSwitchOffWhatWasOnWhenItsLinkWasLost) {
+  constexpr qxadc::Address kAddress{17, 0};
+  const auto module = std::make_shared<ModuleThatKeepsItsLines>(
+      simulator::ParseRig(test::RigText({{.type = kAddress.type, .more_keys = R"("network": "ready")"}}))[0]);
+  Rack rack;
+  ASSERT_TRUE(rack.Plug(kAddress, 1, module));
+  const auto table =
+      qxadc::SharedMemory::Map(platform::FileDescriptor(::dup(rack.TableDescriptor())), sizeof(qxadc::ModuleTable));
+  const auto write_lines = [&](std::uint32_t lines) {
+    const auto state = table->As<qxadc::ModuleTable>()->Read(kAddress);
+    qxadc::DeviceInfoBlock block = state->block;
+    block.digital_output = lines;
+    return rack.Find(kAddress)->Serve(
+        {.operation = qxadc::Operation::kWriteDigitalPort, .revision = state->revision, .block = block}, 1);
+  };
+  ASSERT_EQ(write_lines(1).status, qxadc::kOk);
+  module->keeps_them = true;
+  LoseLinkForAMoment(*module, *rack.Find(kAddress));
+  EXPECT_TRUE(test::WaitFor([&] { return !write_lines(0).stale; }));
+  module->keeps_them = false;
+  EXPECT_TRUE(test::WaitFor([&] { return module->GetData().digital_output == 0; }));
 }
 
 TEST(DacWatchdog, IsArmedByTheFirstSignAndTripsOnceAfterTwoSecondsOrHalfALap) {
