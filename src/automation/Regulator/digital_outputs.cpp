@@ -93,11 +93,11 @@ class Line final : public Switch {
 
   bool SetUp(const Settings&) override {
     is_high_ = false;
-    const int enabled = port_.GetDigOutEnable(kModule), line = 1 << channel_;
+    const int enabled = port_.GetDigOutEnable(kModule);
     if (enabled < 0) return false;
-    if (enabled & line) return true;
+    if (enabled & 1 << channel_) return true;
     SwitchOff();  // It must not come on as it becomes an output.
-    return port_.SetDigOutEnable(kModule, enabled | line) == kDone;
+    return server::CallModule(module_, server::MakeLineOutput, channel_) == qxadc::kOk;
   }
 
   bool is_high_ = false;  ///< For certain.

@@ -30,7 +30,7 @@ int DriveLine(const server::ListedModule& module, int line, bool high) {
   if (status == qxadc::kOk) status = server::CallModule(module, qxadc::QxGetDigOutEnable, &outputs);
   const bool is_output = outputs >> line & 1;
   if (status != qxadc::kOk || is_output) return status;
-  return server::CallModule(module, qxadc::QxSetDigOutEnable, outputs | 1 << line);
+  return server::CallModule(module, server::MakeLineOutput, line);
 }
 
 }  // namespace

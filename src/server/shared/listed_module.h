@@ -1,5 +1,6 @@
 #pragma once
 
+#include "qxadc/client.h"
 #include "qxadc/device_type.h"
 #include "qxadc/qxadc.h"
 
@@ -24,6 +25,15 @@ int CallModule(const ListedModule& module, Function function, Arguments... argum
     return qxadc::kNotReady;
   }
   return serial == listed_serial ? function(type, dsp, arguments...) : int{qxadc::kNotReady};
+}
+
+/// Makes a line of a digital port an output, for `CallModule`. Another program may be doing so with another line, which
+/// a mask that was read before would undo.
+inline int MakeLineOutput(int type, int dsp, int line) {
+  return qxadc::client::Edit({type, dsp}, qxadc::Operation::kWriteDigitalPort, [=](qxadc::DeviceInfoBlock& block) {
+    block.digital_output_enable |= 1u << line;
+    return qxadc::kOk;
+  });
 }
 
 }  // namespace qelora::server

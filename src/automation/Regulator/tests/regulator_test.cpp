@@ -4,12 +4,14 @@
 #include <QThread>
 #include <cmath>
 #include <csignal>
+#include <thread>
 
 #include "automation/Regulator/main_dialog.h"
 #include "automation/Regulator/parameters_dialog.h"
 #include "dsp/statistics.h"
 #include "platform/text.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/listed_module.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/client/live_publisher.h"
@@ -316,6 +318,26 @@ TEST(Regulator, SwitchesItsLineOffAgainWhenAnotherProgramBringsItBack) {
   ASSERT_EQ(other.SetDigOutput(0, 0b110), 0);
   EXPECT_TRUE(bench.WaitForPort(0));
   EXPECT_EQ(other.GetDigOutput(0), 0b100);
+}
+
+TEST(Regulator, MakesItsLineAnOutputWhileAnotherProgramDoesSoWithItsOwn) {
+  Bench bench;
+  Client other;
+  const LivePublisher sensor("Sensor", 100, [](std::int64_t) { return 0.f; });
+  bench.SetInput(other.ChannelId(other.WaitForChannel("Sensor")).value());
+  bench.Send({{kDigital, 1}, {kOutput, 1}, {kSetValue, 1000}, {kOn, 0}});
+  ASSERT_TRUE(bench.WaitForPort(0b10));
+  ASSERT_EQ(other.SetDigOutEnable(0, 0), 0);
+  // So that it has read the mask before the other one's line is in it.
+  const qint64 host = ProcessesInHome("qxhost").value(0);
+  const QScopeGuard go_on([=] { kill(host, SIGCONT); });
+  ASSERT_TRUE(Suspend(host));
+  const std::jthread at_once([&] { server::MakeLineOutput(bench.module.type, 0, 2); });
+  RunEventsFor(std::chrono::milliseconds(300));
+  bench.Send({{kSetValue, 900}});
+  RunEventsFor(std::chrono::seconds(1));
+  kill(host, SIGCONT);
+  EXPECT_TRUE(WaitFor([&] { return other.GetDigOutEnable(0) == 0b110; }, std::chrono::seconds(5)));
 }
 
 TEST(Regulator, ALineThatItHasFoundOnGoesOffWhenItIsKilled) {
