@@ -113,7 +113,7 @@ class WatchedFile {
       const std::optional<FileState> before = std::exchange(state_, StateOf(path_));
       is_at_rest_ = state_ == before && is_whole();
     }
-    is_at_rest_ |= is_small() && is_whole();
+    is_at_rest_ |= is_small() && HasWholeLines(path_);
   }
 
   const QByteArray path_;
