@@ -340,12 +340,16 @@ std::vector<int> Devices::StartOrder() const {
   // The first module comes last: the others may be waiting for its start signal.
   std::vector<int> order;
   for (int turn = 1; turn <= std::ssize(modules_.adc); ++turn) order.push_back(turn % std::ssize(modules_.adc));
-  const auto takes_signal = [](const Module& module) { return module.info.adc_external_start != 0; };
-  const bool gives_signal = std::ranges::any_of(modules_.adc, takes_signal);
-  // Behind a slow one, no fast module goes round its ring before it is read.
-  std::ranges::stable_partition(order, [&](int index) {
-    const Module& module = modules_.adc[index];
-    return slow_.contains(module) && !takes_signal(module) && !(index == 0 && gives_signal);
+  const auto is_slow = [this](int index) { return slow_.contains(modules_.adc[index]); };
+  const auto takes_signal = [this](int index) { return modules_.adc[index].info.adc_external_start != 0; };
+  const bool gives_signal = std::ranges::any_of(order, takes_signal);
+  const auto shares_signal = [&](int index) { return takes_signal(index) || (index == 0 && gives_signal); };
+  const bool is_signal_slow = std::ranges::any_of(order, [&](int i) { return shares_signal(i) && is_slow(i); });
+  // Behind a slow one, no fast module goes round its ring before it is read. Those that share a signal keep their
+  // order.
+  std::ranges::stable_sort(order, {}, [&](int index) {
+    if (shares_signal(index)) return is_signal_slow ? 1 : 2;
+    return is_slow(index) ? 0 : 2;
   });
   return order;
 }
