@@ -699,6 +699,19 @@ TEST(ShockLaw, ADeadSensorIsReportedAfterTwentySecondsAndTheResponseIsThenMeasur
   EXPECT_NEAR(run.results.table.at(0).acceleration, 10, 0.5);
 }
 
+TEST(ShockLaw, ASensorThatComesOffWhileTheResponseIsMeasuredLeavesItsNoiseOutOfIt) {
+  SHOCKPROFILE profile = TenG();
+  profile.noise_duration_s = 4;
+  profile.preliminary = false;
+  ShockRun run(profile);
+  run.For(3.5);
+  test::RigModule noisy = test::StandardShaker();
+  noisy.inputs[0] = test::Noise(0.01 * test::kShakerVoltsPerG, 9);
+  run.stand.Rewire(noisy);
+  EXPECT_EQ(run.UntilAlarm(30).text, kLinkLost);
+  EXPECT_EQ(run.results.status.stage, Stage::kResponse);
+}
+
 TEST(ShockLaw, ASensorThatComesOffInAPauseDoesNotHaveTheDriveRaised) {
   test::RigModule humming = test::StandardShaker(0);
   humming.inputs[0] = test::Sum({humming.inputs[0], test::Sine(50, 0.5 * test::kShakerVoltsPerG)});

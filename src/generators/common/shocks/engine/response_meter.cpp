@@ -126,10 +126,9 @@ ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
   drive_peak_mv_ = PeakMagnitude(std::span(drive).last(block_));
   const double drive_mv = dsp::StandardDeviation(std::span(drive).last(block_));
   const double level = dsp::StandardDeviation(std::span(heard).last(block_));
-  if (!is_level_right_) {
-    if (!estimator_.HasAnswer(drive, heard)) return Outcome::kNothing;
-    if (!CorrectLevel(drive_mv, heard)) return Outcome::kHeard;
-  }
+  // A sensor that comes off meanwhile may pick up more noise than it gave at rest.
+  if (!estimator_.HasAnswer(drive, heard)) return Outcome::kNothing;
+  if (!is_level_right_ && !CorrectLevel(drive_mv, heard)) return Outcome::kHeard;
   if (!(level > 2 * noise_floor_->deviation && drive_mv > 0)) return Outcome::kNothing;
 
   response_ = estimator_.EstimateInverseResponse(drive, heard);
