@@ -19,16 +19,20 @@ class SwitchClicks : public QObject {
   /// To be called for each click.
   bool Counts(bool switches_on) {
     const std::optional<std::int64_t> last_ms = std::exchange(click_ms_, input_ms_);
-    return !switches_on || !last_ms || input_ms_ - *last_ms >= QApplication::doubleClickInterval();
+    return !switches_on || !last_ms || !input_ms_ || *input_ms_ - *last_ms >= QApplication::doubleClickInterval();
   }
 
   bool eventFilter(QObject*, QEvent* event) override {
-    if (event->isInputEvent()) input_ms_ = static_cast<std::int64_t>(static_cast<QInputEvent*>(event)->timestamp());
+    if (!event->isInputEvent()) return false;
+    input_ms_ = static_cast<std::int64_t>(static_cast<QInputEvent*>(event)->timestamp());
+    QMetaObject::invokeMethod(
+        this, [this] { input_ms_.reset(); }, Qt::QueuedConnection);
     return false;
   }
 
  private:
-  std::int64_t input_ms_ = 0;  ///< The time of the button's last event by mouse or key.
+  /// The time of the event by mouse or key that the button is handling. A press by an assistive program has none.
+  std::optional<std::int64_t> input_ms_;
   std::optional<std::int64_t> click_ms_;
 };
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QAccessible>
 #include <QTest>
 #include <csignal>
 
@@ -167,6 +168,19 @@ TEST(Psucontrol, SwitchesOffAtAClickAlsoWhileItIsStillSwitchingOn) {
   for (const auto& [next_caption, command] : {std::pair{"Выходы откл", "OUT1"}, {"Выходы вкл", "OUT0"}}) {
     Click(outputs);
     EXPECT_TRUE(WaitFor([&, command = command] { return supply.Changes().last() == command; })) << command;
+    EXPECT_TRUE(WaitForText(outputs, next_caption));
+  }
+}
+
+TEST(Psucontrol, SwitchesAtEachPressByAnAssistiveProgram) {
+  SimulatedSupply supply("COM1");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitForText(dialog, kTitle) && WaitForChanges(supply, kDefaults));
+  QWidget& outputs = Control(dialog, "outputs");
+  Click(outputs);
+  for (const char* next_caption : {"Выходы вкл", "Выходы откл", "Выходы вкл", "Выходы откл"}) {
+    auto& actions = *QAccessible::queryAccessibleInterface(&outputs)->actionInterface();
+    actions.doAction(QAccessibleActionInterface::pressAction());
     EXPECT_TRUE(WaitForText(outputs, next_caption));
   }
 }
