@@ -87,6 +87,7 @@ void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
   Entry& entry = entries_[sent.setting];
   ++entry.attempts;
   entry.successes += acknowledged;
+  entry.was_taken |= acknowledged;
   // Another may have taken its place meanwhile.
   if (acknowledged && entry.value == sent.value) entry.progress = Progress::kAcknowledged;
 }
@@ -162,7 +163,7 @@ void Wishes::Lapse() {
     if (setting == Setting::kOutputs) {
       entry = {0, now};
     } else {
-      entry.progress = Progress::kLapsed;
+      entry.progress = entry.was_taken ? Progress::kDone : Progress::kLapsed;
     }
   }
 }

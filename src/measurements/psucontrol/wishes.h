@@ -56,7 +56,8 @@ class Wishes {
   Values Limits() const;
   /// From when "on" is wanted until a poll tells what has become of that.
   bool IsSwitchingOn() const;
-  /// What is wanted there and has yet to be acknowledged; also if it has lapsed, while no good poll has come since.
+  /// What is wanted there and has yet to be acknowledged; also if it has lapsed, when the supply has never taken any
+  /// and no good poll has come since.
   std::optional<float> Owed(Setting setting) const;
   /// Whether the outputs are to be on; empty when nothing is owed there.
   std::optional<bool> OwedOutputs() const;
@@ -71,6 +72,7 @@ class Wishes {
     Progress progress = Progress::kOwed;
     int attempts = 0;  ///< Since the last poll.
     int successes = 0;
+    bool was_taken = false;  ///< That or an earlier one.
 
     bool IsDue() const { return progress == Progress::kOwed && attempts < kMostAttempts; }
     /// It changes faster than it can be sent.

@@ -185,6 +185,18 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   EXPECT_EQ(Round(wishes), "8-2") << "it was away, whatever it answers first";
 }
 
+TEST(Wishes, ThatLapseAreNotForTheNextStartWhenTheSupplyHasToldItsOwn) {
+  test::FakeClock clock;
+  Wishes wishes(clock);
+  wishes.Add({Setting::kDigitalSupply, 0});
+  Round(wishes);
+  wishes.NotePoll(true, false);
+  wishes.Add({Setting::kDigitalSupply, 2});
+  clock.Advance(std::chrono::seconds(6));
+  EXPECT_EQ(Round(wishes), "");
+  EXPECT_EQ(wishes.Owed(Setting::kDigitalSupply), std::nullopt);
+}
+
 /// Throws when the port does not open.
 std::unique_ptr<platform::SerialLine> OpenLine() {
   auto line = platform::SerialLine::Open(platform::ListSerialPorts()[0], kBaud);
