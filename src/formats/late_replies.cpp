@@ -56,7 +56,8 @@ void LateReplies::Read(ModbusTransfer& transfer, const ModbusTransfer& check, co
   slave.trial_end = clock_.Now() + kShortTrial;
   ExchangeSurely(slave, transfer, check, send_and_watch);
   Note(slave, transfer);
-  if (!slave.answers_checks || transfer.Data() == doubted) slave.next_doubt = clock_.Now() + kPauseAfterVainDoubt;
+  const bool is_vain = transfer.status != ModbusStatus::kGood || transfer.Data() == doubted;
+  if (is_vain) slave.next_doubt = clock_.Now() + kPauseAfterVainDoubt;
 }
 
 bool LateReplies::ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusTransfer check, const Send& send) {
@@ -92,6 +93,7 @@ void LateReplies::NoteCertainAnswer(Slave& slave) const {
 }
 
 bool LateReplies::Note(Slave& slave, const ModbusTransfer& transfer) const {
+  if (transfer.status != ModbusStatus::kGood) return false;
   const Reply reply{transfer.function, transfer.start_register, transfer.Data().toByteArray(), clock_.Now()};
   const auto is_to_same_read = [&](const Reply& each) { return each.IsToSameRead(reply); };
   const auto is_recent = [&](const Reply& each) { return reply.time - each.time < kLatestCopy; };
@@ -102,7 +104,7 @@ bool LateReplies::Note(Slave& slave, const ModbusTransfer& transfer) const {
   });
   std::erase_if(slave.replies, [&](const Reply& each) { return is_to_same_read(each) && !is_recent(each); });
   slave.replies.push_back(reply);
-  return transfer.status == ModbusStatus::kGood && is_new && is_like_another;
+  return is_new && is_like_another;
 }
 
 }  // namespace qelora::formats

@@ -91,5 +91,24 @@ TEST(LateReplies, NoneThatComesTwiceIsTakenForThatOfAnotherRead) {
   ReadOneAfterAnother(slave, clock, &LateReplies::Read);
 }
 
+/// Register 2 is the last, and becomes like each of the others in turn.
+TEST(LateReplies, ASlaveThatIsSilentAboutMissingRegistersIsStillHeardAboutItsLast) {
+  constexpr int kLast = 2;
+  test::FakeClock clock;
+  LateReplies late_replies(clock, 1);
+  int failed = 0;
+  for (int i = 0; i < 300; ++i, clock.Advance(50ms)) {
+    ModbusTransfer transfer{1, ModbusFunction::kReadHoldingRegisters, i % 3, 1};
+    late_replies.Read(transfer, {1, transfer.function, transfer.start_register, 2}, [&](ModbusTransfer& each) {
+      const bool is_silent = i == 0 || each.start_register + (each.is_check ? 1 : 0) > kLast;
+      each.status = is_silent ? ModbusStatus::kNoReply : ModbusStatus::kGood;
+      each.data_length = is_silent ? 0 : 2 * each.register_count;
+      each.data[0] = each.start_register < kLast ? each.start_register : i < 9 ? kLast : i / 3 % 2;
+    });
+    failed += transfer.status != ModbusStatus::kGood;
+  }
+  EXPECT_LE(failed, 2);
+}
+
 }  // namespace
 }  // namespace qelora::formats
