@@ -67,11 +67,11 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   ShowCaption();
   // Channels may come, go and change their names. That alone must not cost minutes of counting: the reader itself waits
   // for one that has left the list.
-  const bool is_same = channel().id == counted_id_ && channel().rate_hz == rate_hz_ && counts_ &&
+  const bool is_same = channel().id == counted_.id && channel().rate_hz == counted_.rate_hz && counts_ &&
                        settings().AxisOn(channel()) == counts_->axis();
-  if (source == SettingsSource::kServer && counts_ && (is_same || channel().own)) return;
-  counted_id_ = channel().id;
-  rate_hz_ = channel().rate_hz;
+  const bool goes_on = source == SettingsSource::kServer && counts_ && (is_same || channel().own);
+  if (is_same || !goes_on) counted_ = channel();
+  if (goes_on) return;
   DescribePublishedChannels();
 
   const frame::BlockShape shape = reader().Prepare({.channels = {ChosenIndex()}, .step_s = kBlockSeconds});
@@ -94,8 +94,8 @@ void MainDialog::ShowCaption() {
 void MainDialog::DescribePublishedChannels() {
   if (!channels().HasForeign()) return;
   constexpr float kSmallest = 0.0001f;
-  asymmetry_.Describe({"ассиметрия", "mV", rate_hz_, 10'000, kSmallest, kSmallest, channel().number});
-  excess_.Describe({"эксцесс", "mV", rate_hz_, 10'000, kSmallest, kSmallest, channel().number});
+  asymmetry_.Describe({"ассиметрия", "mV", counted_.rate_hz, 10'000, kSmallest, kSmallest, channel().number});
+  excess_.Describe({"эксцесс", "mV", counted_.rate_hz, 10'000, kSmallest, kSmallest, channel().number});
 }
 
 void MainDialog::OpenParameters() {
@@ -162,7 +162,7 @@ void MainDialog::Count(const frame::Block& block) {
     rest = counts_->Add(rest);
     if (!counts_->IsAtSlotEnd()) continue;
     Distribution result = fitter_->Fit(*counts_, VisiblePart());
-    const double end_s = dataport::TimeOfSample(block.end - std::ssize(rest), rate_hz_);
+    const double end_s = dataport::TimeOfSample(block.end - std::ssize(rest), counted_.rate_hz);
     asymmetry_.PutConstant(end_s, counts_->slot_length(), static_cast<float>(result.moments.asymmetry));
     excess_.PutConstant(end_s, counts_->slot_length(), static_cast<float>(result.moments.excess));
     results_.Post(std::make_shared<const Distribution>(std::move(result)));
@@ -175,7 +175,7 @@ void MainDialog::RenewChart() {
   if (!reference_.empty()) fitter_->SetReference(reference_);
   shown_ = std::make_shared<const Distribution>(fitter_->Fit(*counts_, VisiblePart()));
   figures_->Show(*shown_);
-  chart_->SetUp(*shown_, settings(), channel());
+  chart_->SetUp(*shown_, settings(), counted_);
   chart_->Show(*shown_);
 }
 
@@ -184,7 +184,8 @@ void MainDialog::Show(const SharedDistribution& latest) {
   const Distribution& result = *latest;
   figures_->Show(result);
   if (!chart_delay_.isActive()) chart_delay_.start(kChartDelay);
-  const double accumulated_s = std::min<double>(static_cast<double>(result.samples) / rate_hz_, settings().interval_s);
+  const double counted_s = static_cast<double>(result.samples) / counted_.rate_hz;
+  const double accumulated_s = std::min<double>(counted_s, settings().interval_s);
   accumulated_->setText(platform::FormatNumber(u"Инт.=%3.1f", accumulated_s));
   if (!IsHosted()) return;
   for (const auto& [kind, values] : HostResults(result)) unit().SendResults(values, kind);
@@ -207,7 +208,7 @@ std::optional<Columns> MainDialog::VisiblePart() const {
 
 void MainDialog::Save(const QString& path) {
   if (shown_->samples == 0) return ShowError(frame::kNoResultToSaveText);
-  const std::optional<QString> unit = settings().by_voltage ? std::optional(channel().unit) : std::nullopt;
+  const std::optional<QString> unit = settings().by_voltage ? std::optional(counted_.unit) : std::nullopt;
   const QString text = TableText(*shown_, {.channel = channel().Title(), .unit = unit});
   if (!platform::WriteTextFile(path, text, platform::TextEncoding::kUtf8)) ShowSaveError(path);
 }

@@ -76,8 +76,8 @@ class MainDialog : public frame::Instrument<Settings> {
   frame::ResultQueue<SharedDistribution> results_{frame::Delivery::kLatest, this, &MainDialog::Show};
   SharedDistribution shown_ = std::make_shared<const Distribution>();
   QTimer chart_delay_;
-  std::int32_t counted_id_ = frame::kUnknownChannelId;
-  float rate_hz_ = 0;
+  /// The channel of the histogram. While it has left the list, `channel` is the program's own.
+  frame::ChannelInfo counted_;
   /// As it was read; empty until then.
   std::vector<float> reference_;
   bool running_ = true;

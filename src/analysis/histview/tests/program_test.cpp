@@ -7,8 +7,10 @@
 #include "analysis/windows/chart_setup.h"
 #include "dsp/statistics.h"
 #include "frame/result_file.h"
+#include "platform/files.h"
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
@@ -50,6 +52,24 @@ TEST(Histview, ReturnsToAChannelThatWasConfirmedWhileItWasAway) {
   rig.Rewrite(std::vector{leaves, stays});
   EXPECT_TRUE(WaitForText(dialog, title));
   EXPECT_EQ(dialog.settings().channel_id, chosen);
+}
+
+TEST(Histview, SavesTheUnitOfAChannelThatHasLeft) {
+  const Rig rig({.inputs = {Dc(0)}});
+  auto speed = std::make_unique<LivePublisher>(
+      "Speed", 1000, [](std::int64_t) { return 3.f; }, "об./мин");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels().Names().contains("Speed"); }));
+  dialog.Edit([&](Settings& settings) {
+    settings.channel_id = dialog.channels()[static_cast<int>(dialog.channels().Names().indexOf("Speed"))].id;
+    settings.by_voltage = 1;
+    settings.step = 100;
+  });
+  ASSERT_TRUE(WaitFor([&] { return TextOf(Control(dialog, "accumulated")).section('=', 1).toDouble() >= 1; }));
+  speed.reset();
+  ASSERT_TRUE(WaitForText(dialog, "Гистограмма - канал отключен"));
+  const QString path = ChooseFile([&] { Click(Control(dialog, "save")); });
+  EXPECT_TRUE(platform::ReadTextLines(path).value()[5].startsWith("об./мин\t"));
 }
 
 TEST(Histview, FollowsTheSignalThroughItsInterval) {
