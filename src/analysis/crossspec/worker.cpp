@@ -42,6 +42,12 @@ void Worker::RestartAverage() {
   if (engine_) engine_->averager().Restart();
 }
 
+void Worker::SetProcessing(bool on) {
+  const Hold hold(reader_);
+  if (on && !processing_ && engine_) engine_->averager().RestartPeriod();
+  processing_ = on;
+}
+
 void Worker::StartReader(const Settings& settings) {
   shape_ = reader_.Start({.channels = {settings.channels[0], settings.channels[1]},
                           .length = settings.block_length,

@@ -36,8 +36,8 @@ class Worker {
   void JumpTo(double end_s);
   void RestartAverage();
 
-  /// While it is off, blocks are read and dropped.
-  void SetProcessing(bool on) { processing_ = on; }
+  /// While it is off, blocks are read and dropped. Switching it on begins a new linear average.
+  void SetProcessing(bool on);
 
   /// The seconds from one result to the next. Only after `Configure`.
   double PeriodSeconds() { return engine_->averager().PeriodSeconds(); }

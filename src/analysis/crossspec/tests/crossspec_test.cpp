@@ -4,6 +4,7 @@
 #include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTest>
+#include <atomic>
 #include <cmath>
 #include <numbers>
 #include <optional>
@@ -19,6 +20,7 @@
 #include "platform/numbers.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
@@ -163,6 +165,29 @@ TEST_F(Crossspec, NothingIsMeasuredBetweenStopAndStart) {
   Click(Control(analyser, "start"));
   EXPECT_FALSE(Control<QPushButton>(analyser, "stop").isChecked());
   EXPECT_TRUE(WaitForText(Control(analyser, "F"), "F=-60.00"));
+}
+
+TEST_F(Crossspec, AnAverageAfterStartHoldsNothingFromBeforeStop) {
+  constexpr int kLine = 10;
+  std::atomic<float> peak = 1;
+  const LivePublisher source("source", 1000, [&](std::int64_t n) {
+    return peak * static_cast<float>(std::sin(std::numbers::pi / 5 * static_cast<double>(n % 10)));
+  });
+  Analyser analyser;
+  ASSERT_TRUE(WaitFor([&] { return analyser.channels().Names().contains("source"); }));
+  analyser.Edit([&](Settings& s) {
+    s.channels.fill(static_cast<int>(analyser.channels().Names().indexOf("source")));
+    s.block_length = 100;
+    s.averaging_s = 2;
+  });
+  ASSERT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[kLine].s11 - 0.5) < 0.01; }));
+  analyser.WaitSeconds(1);
+  Click(Control(analyser, "stop"));
+  peak = 2;
+  analyser.WaitSeconds(1);
+  Click(Control(analyser, "start"));
+  ASSERT_TRUE(WaitFor([&] { return analyser.spectrum()[kLine].s11 > 0.6; }));
+  EXPECT_NEAR(analyser.spectrum()[kLine].s11, 2, 0.02);
 }
 
 TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {
