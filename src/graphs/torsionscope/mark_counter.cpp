@@ -53,13 +53,18 @@ void MarkCounter::Restart(Sample start) {
   edges_.clear();
   zero_marks_.clear();
   crossing_.reset();
-  recent_levels_.Forget();
+  history_.clear();
   start_ = settled_ = start;
 }
 
 dsp::Extremes<float> MarkCounter::Levels() {
+  constexpr std::size_t kBlocksInSecond = 10;
   if (!parameters_.auto_threshold) return encoder::StoredLevels(parameters_);
-  return recent_levels_.Take(std::span<const float>(a_).subspan(settled_ - start_));
+  if (history_.size() == kBlocksInSecond) history_.pop_front();
+  history_.push_back(dsp::MinMax(std::span<const float>(a_).subspan(settled_ - start_)));
+  dsp::Extremes<float> levels = history_.back();
+  for (const auto& [min, max] : history_) levels = {std::min(levels.min, min), std::max(levels.max, max)};
+  return levels;
 }
 
 void MarkCounter::FindEdges(const encoder::Signals& block, const dsp::Extremes<float>& levels, bool is_first) {

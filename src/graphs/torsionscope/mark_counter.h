@@ -10,7 +10,6 @@
 #include "dsp/quadrature.h"
 #include "measurements/encoder_common/counting.h"
 #include "measurements/encoder_common/phase_a.h"
-#include "measurements/encoder_common/recent_levels.h"
 #include "measurements/encoder_common/zero_mark.h"
 
 namespace qelora::torsionscope {
@@ -71,7 +70,8 @@ class MarkCounter {
   /// The first sample that has not been given out.
   Sample settled_ = 0;
 
-  encoder::RecentLevels recent_levels_;
+  /// The extremes of phase A in the last second, the oldest first.
+  std::deque<dsp::Extremes<float>> history_;
   encoder::PhaseA phase_a_;
   encoder::ZeroMark mark_;
   /// Rising edges of phase A; the first begins the oldest interval that has not been counted.

@@ -8,11 +8,8 @@ namespace qelora::encoder {
 using dsp::Edge;
 
 Reading EdgeCounter::Count(const Signals& block) {
-  if (!block.continues) {
-    previous_edge_.reset();
-    recent_levels_.Forget();
-  }
   const dsp::Extremes<float> levels = LevelsOf(block.a);
+  if (!block.continues) previous_edge_.reset();
   phase_a_.Begin(block, levels, parameters_, block.continues);
   if (parameters_.use_mark) mark_.Begin(block, levels, block.continues);
   positions_.resize(block.a.size());
@@ -25,8 +22,9 @@ Reading EdgeCounter::Count(const Signals& block) {
   return {.position = Position(), .speed = MeanSpeed(edges, block.rate_hz), .levels = phase_a_.levels()};
 }
 
-dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) {
-  return parameters_.auto_threshold ? recent_levels_.Take(a) : StoredLevels(parameters_);
+dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) const {
+  if (parameters_.auto_threshold) return dsp::MinMax(a);
+  return StoredLevels(parameters_);
 }
 
 EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, double centre) {

@@ -10,7 +10,6 @@
 #include "measurements/encoder_common/counting.h"
 #include "measurements/encoder_common/parameters.h"
 #include "measurements/encoder_common/phase_a.h"
-#include "measurements/encoder_common/recent_levels.h"
 #include "measurements/encoder_common/zero_mark.h"
 
 namespace qelora::encoder {
@@ -42,7 +41,7 @@ class EdgeCounter {
     float last_speed = 0;
   };
 
-  dsp::Extremes<float> LevelsOf(std::span<const float> a);
+  dsp::Extremes<float> LevelsOf(std::span<const float> a) const;
   Edges Scan(const Signals& block, double centre);
   void CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges);
   double MeanSpeed(const Edges& edges, double rate_hz) const;
@@ -51,7 +50,6 @@ class EdgeCounter {
 
   Parameters parameters_;
   double marks_ = 0;
-  RecentLevels recent_levels_;
   PhaseA phase_a_;
   ZeroMark mark_;
   /// Counted from the start of the present block; negative when it lies in an earlier one, and empty before the first.

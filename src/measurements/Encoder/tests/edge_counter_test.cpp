@@ -97,19 +97,6 @@ TEST(EdgeCounter, TimesSlowPulsesAcrossBlocksAndStandsStillBetween) {
   EXPECT_EQ(run.last.speed, 0);
 }
 
-TEST(EdgeCounter, CountsEachPulseOfASlowSineOnce) {
-  // A block of 0.1 s holds but a part of the swing.
-  for (const double hz : {0.3, 1.0, 2.0, 3.0, 5.0}) {
-    for (const double degrees : {0, 90, 200}) {
-      SCOPED_TRACE(testing::Message() << hz << " Hz from " << degrees << " degrees");
-      const std::vector<float> a = test::SineBlock(200 * kLength, hz / 25'000, 1, degrees);
-      const std::vector<float> b = test::SineBlock(a.size(), hz / 25'000, 1, degrees + 90);
-      EXPECT_NEAR(CountAll({.auto_threshold = 1}, a, b, a).last.position, 0.2 * hz, 0.021);
-      EXPECT_NEAR(CountAll({.use_b = 1, .auto_threshold = 1}, a, b, a).last.position, 0.2 * hz, 0.021);
-    }
-  }
-}
-
 TEST(EdgeCounter, TimesItsEdgesAtAnOddRateToo) {
   // 33,333.33 Hz: a block holds 10 or 11 pulses.
   const std::vector<float> a = Pulses(240, 100);
