@@ -129,27 +129,34 @@ namespace {
 
 enum class TableLine { kText, kKeys, kNumbers, kDates };
 
-/// By the first cell: its numbers, and the characters of its other words.
+/// How long the "e-0" of an exponent is at `place`; 0 when there is none.
+std::size_t ExponentLength(std::string_view line, std::size_t place) {
+  if (place == 0 || !IsDecimalDigit(line[place - 1]) || (line[place] != 'e' && line[place] != 'E')) return 0;
+  const std::string_view rest = line.substr(place + 1);
+  const std::size_t sign = rest.starts_with('+') || rest.starts_with('-');
+  return rest.size() > sign && IsDecimalDigit(rest[sign]) ? sign + 2 : 0;
+}
+
+/// By the characters of the first cell.
 TableLine ClassifyLine(std::string_view line) {
-  const std::string_view first_cell = TakeUntil(line, '\t');
+  // Also one with a plus, a missing value, or the logarithm of an axis that starts at 0.
+  if (ParseWholeCell(line.substr(0, line.find('\t')))) return TableLine::kNumbers;
   bool number = false;
   bool date = false;
   bool keys = false;
-  std::string_view rest = first_cell;
-  for (std::string_view word; !keys && !(word = TakeCellWord(rest)).empty();) {
-    // Also one with a plus or an exponent, a missing value, or the logarithm of an axis that starts at 0.
-    if (ParseWholeCell(word)) {
+  for (std::size_t i = 0; i < line.size() && line[i] != '\t' && !keys; ++i) {
+    if (IsDecimalDigit(line[i]) || line[i] == '.' || line[i] == ',' || line[i] == '-') {
       number = true;
-      continue;
+    } else if (line[i] == '/' || line[i] == ':') {
+      date = true;
+    } else if (line[i] == '#') {
+      keys = true;
+    } else if (const std::size_t length = ExponentLength(line, i)) {
+      i += length - 1;
+    } else if (kCellBlanks.find(line[i]) == std::string_view::npos) {
+      return TableLine::kText;
     }
-    const std::string_view before_keys = word.substr(0, word.find('#'));
-    keys = before_keys.size() < word.size();
-    number |= before_keys.find_first_of("0123456789.,-") != word.npos;
-    date |= before_keys.find_first_of("/:") != word.npos;
-    if (before_keys.find_first_not_of("0123456789.,-/:") != word.npos) return TableLine::kText;
   }
-  // "05.03.2011" only looks like a number.
-  date |= number && IsTableDate(first_cell) && ParseWholeCell(TakeUntil(line, '\t'));
   if (number && date) return TableLine::kDates;
   if (keys) return TableLine::kKeys;
   return number || date ? TableLine::kNumbers : TableLine::kText;
@@ -254,8 +261,6 @@ std::optional<CellValue> ReadCellValue(std::string_view cell) {
   constexpr double kLargest = std::numeric_limits<float>::max();
   if (cell.starts_with('+')) cell.remove_prefix(1);
   if (const std::optional<double> plain = ParsePlainDecimal(cell)) return CellValue{*plain};
-  // "1.#QNAN0" and "-1.#IND00", as older Windows programs write what is no number.
-  if (cell.starts_with("1.#") || cell.starts_with("-1.#")) return CellValue{std::numeric_limits<double>::quiet_NaN()};
   double number = 0;
   const auto [end, error] = std::from_chars(cell.data(), cell.data() + cell.size(), number);
   const bool is_whole = end == cell.data() + cell.size();

@@ -62,8 +62,6 @@ TEST(DtuReader, RowsAreReadAsTheyWereMeant) {
       {"x\ty\n-inf\t1\n2\tInfo\n", {{-HUGE_VALF, 2}, {1, kNone}}},
       {"x\ty\n NaN\t1\n+2\t+3\n", {{kNone, 2}, {1, 3}}},
       {"+5 В\ty\n+1.5E-03\t1\n", {{1.5e-3f}, {1}}},
-      {"x y\n nan +1e+00\n+2 +3\n", {{kNone, 2}, {1, 3}}},
-      {"x\ty\n-1.#INF00\t1\n2\t1.#QNAN0\n", {{kNone, 2}, {1, kNone}}},
       {"7\n8\n\n", {{7, 8}}},
       {"1 \t 2\t\r\r\n3\t x\t\r\r\n", {{1, 3}, {2, kNone}}},
       {"1\t2\t3\n\t\t6\n", {{1}, {2}, {3, 6}}},
@@ -204,7 +202,6 @@ TEST(DtuReader, DatesAreDaysFromTheEndOf1899) {
   const DtuTable table = ParseDtu("Время\tA\nч\tВ\n2011/03/05  18:00:00#750\t1\n");
   EXPECT_THAT(table.dates, ElementsAre(testing::DoubleNear(kDay + 0.75 + 0.25 / 86400, 1e-8)));
   EXPECT_EQ(table.date_name + table.date_unit + table.columns.at(0).name, "ВремячA");
-  EXPECT_THAT(ParseDtu("Дата\tA\nд\tВ\n05.03.2011\t1\n").dates, ElementsAre(kDay));
 }
 
 }  // namespace

@@ -74,13 +74,12 @@ bool HasWholeLines(const QByteArray& path) {
 class WatchedFile {
  public:
   /// Gives somebody who is writing it a moment to finish. `may_grow` costs as much as reading it.
-  WatchedFile(const QString& path, bool may_grow, bool needs_whole_lines)
-      : path_(QFile::encodeName(path)), state_(StateOf(path_)) {
+  WatchedFile(const QString& path, bool may_grow) : path_(QFile::encodeName(path)), state_(StateOf(path_)) {
     if (!state_ || IsBeingRecorded(path_)) return;
     is_watched_ = true;
     start_size_ = state_->size;
     if (may_grow && start_size_ > 0) start_ = HashOfStart(path_, start_size_);
-    WaitForRest(needs_whole_lines);
+    WaitForRest();
   }
 
   bool WasReplaced() const {
@@ -98,22 +97,24 @@ class WatchedFile {
   }
 
  private:
-  void WaitForRest(bool needs_whole_lines) {
+  void WaitForRest() {
     constexpr auto kRecent = 1s;
     constexpr auto kRest = 100ms;
     constexpr int kMostLooks = 6;
     constexpr std::int64_t kWrittenAtOnce = 1 << 18;
-    const auto is_whole = [&] { return !needs_whole_lines || HasWholeLines(path_); };
+    const auto is_older_than = [this](auto age) {
+      const auto now = std::chrono::system_clock::now().time_since_epoch();
+      return !state_ || std::chrono::abs(now - state_->written_at) > age;
+    };
     // An empty one may be about to be filled.
-    const auto is_small = [this] { return state_ && state_->size > 0 && state_->size <= kWrittenAtOnce; };
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    is_at_rest_ = std::chrono::abs(now - state_->written_at) > (is_small() && is_whole() ? kRest : kRecent);
+    const bool is_small = state_->size > 0 && state_->size <= kWrittenAtOnce;
+    is_at_rest_ = is_older_than(is_small && HasWholeLines(path_) ? kRest : kRecent);
     for (int look = 0; look < kMostLooks && !is_at_rest_; ++look) {
       std::this_thread::sleep_for(kRest);
       const std::optional<FileState> before = std::exchange(state_, StateOf(path_));
-      is_at_rest_ = state_ == before && is_whole();
+      is_at_rest_ = state_ == before && (is_older_than(kRecent) || HasWholeLines(path_));
     }
-    is_at_rest_ |= is_small() && HasWholeLines(path_);
+    is_at_rest_ |= is_small && HasWholeLines(path_);
   }
 
   const QByteArray path_;
@@ -128,10 +129,9 @@ class WatchedFile {
 
 bool ReadSteadily(const QStringList& paths, const std::function<void()>& read) {
   constexpr int kMostAttempts = 5;
-  constexpr int kAttemptsForLines = 2;  // In over a second a last line that is still coming has come.
   for (int attempt = 1; attempt <= kMostAttempts; ++attempt) {
     std::vector<WatchedFile> files;
-    for (const QString& path : paths) files.emplace_back(path, attempt > 1, attempt <= kAttemptsForLines);
+    for (const QString& path : paths) files.emplace_back(path, attempt > 1);
     read();
     // Of several files one may have been read before they were replaced, and another afterwards.
     const bool are_of_one_time = files.size() == 1 || std::ranges::none_of(files, &WatchedFile::WasReplaced);

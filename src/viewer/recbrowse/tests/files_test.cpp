@@ -235,33 +235,6 @@ TEST_F(Files, ASmallFileThatIsBeingWrittenIsReadWhenItIsWhole) {
   }
 }
 
-TEST_F(Files, ASmallTableThatComesSlowlyIsReadWhenItIsWhole) {
-  const QString path = Table("slow.dtu", "1");
-  std::jthread writer([&, end = std::chrono::steady_clock::now() + std::chrono::milliseconds(2100)] {
-    QFile file(path);
-    ASSERT_TRUE(file.open(QIODevice::Append | QIODevice::Unbuffered));
-    for (; std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(std::chrono::milliseconds(15)))
-      file.write("\t2");
-    file.write("\t7\n");
-  });
-  const std::optional<DocumentContents> contents = LoadDocument(path, [](int) {});
-  ASSERT_TRUE(contents);
-  EXPECT_EQ(contents->table.columns.back().values[0], 7);
-}
-
-TEST_F(Files, ATableThatIsWrittenAnewAllTheTimeOpensAlsoWithoutALineEnd) {
-  const QString path = Table("status.dtu", "1\t2\n3\t4");
-  std::jthread writer([](const std::stop_token& stop) {
-    for (int value = 0; !stop.stop_requested(); value = (value + 1) % 10) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(300));
-      Table("status.dtu", "1\t2\n3\t" + QByteArray::number(value));
-    }
-  });
-  const std::optional<DocumentContents> contents = LoadDocument(path, [](int) {});
-  ASSERT_TRUE(contents);
-  EXPECT_EQ(contents->table.LongestColumn(), 2);
-}
-
 TEST_F(Files, AFileThatIsWrittenAnewWhileItIsReadIsReadAgainAndALogThatGrowsIsNot) {
   const auto rows = [](char value) { return QByteArray("1\t?\n").replace('?', value).repeated(200'000); };
   const QString path = Table("rewritten.dtu", rows('2'));
