@@ -8,6 +8,7 @@
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/devices/devices.h"
+#include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
@@ -185,6 +186,7 @@ TEST_F(Chanmath, TellsOfRatesThatLieTooFarApart) {
 TEST(ChanmathRates, EqualTonesOfModulesWithOtherRatesCancelAlsoAfterAPause) {
   const auto tone = [](double dc_v, double hz) { return Sum({Dc(dc_v), Sine(hz, 1, 40)}); };
   for (const auto& [type, rate_hz] : {std::pair(15, 12'500.0), {15, 12e6 / 360}, {16, 58'125.0}}) {
+    const Home home;  // The host of the former modules may still run, and they would be listed first.
     // A channel has its rate in single precision. By that 33,333.3 Hz would be 0.4 µs off after 10 s, which shows.
     const double true_to_known = rate_hz / static_cast<float>(rate_hz);
     const RigModule first{.inputs = {tone(1, 2000)}, .dac_outputs = 1};
