@@ -27,13 +27,17 @@ int CallModule(const ListedModule& module, Function function, Arguments... argum
   return serial == listed_serial ? function(type, dsp, arguments...) : int{qxadc::kNotReady};
 }
 
-/// Makes a line of a digital port an output, for `CallModule`. Another program may be doing so with another line, which
-/// a mask that was read before would undo.
-inline int MakeLineOutput(int type, int dsp, int line) {
+/// Makes those lines of `mask` that `flags` has outputs of a digital port, and the others of `mask` inputs, for
+/// `CallModule`. Another program may be doing so with another line, which a word that was read before would undo.
+inline int SetLineOutputs(int type, int dsp, std::uint32_t flags, std::uint32_t mask) {
   return qxadc::client::Edit({type, dsp}, qxadc::Operation::kWriteDigitalPort, [=](qxadc::DeviceInfoBlock& block) {
-    block.digital_output_enable |= 1u << line;
+    block.digital_output_enable = (block.digital_output_enable & ~mask) | (flags & mask);
     return qxadc::kOk;
   });
+}
+
+inline int MakeLineOutput(int type, int dsp, int line) {
+  return SetLineOutputs(type, dsp, 1u << line, 1u << line);
 }
 
 }  // namespace qelora::server

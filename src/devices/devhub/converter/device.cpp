@@ -128,10 +128,9 @@ void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
 }
 
 void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask) {
-  const std::optional<int> module = place();
   const Lines present = digital_output_enables();
-  if (!module || !present) return;
-  control_->SetDigOutEnable(*module, static_cast<int>((*present & ~mask) | (flags & mask)));
+  if (!present) return;
+  Open().Call(server::SetLineOutputs, flags, mask);
   NoteLines(&PortEdits::enables, *present, flags, mask);
 }
 

@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QDateTime>
+#include <QScopeGuard>
 #include <csignal>
 #include <thread>
 
@@ -11,11 +12,13 @@
 #include "hub.h"
 #include "platform/registry.h"
 #include "platform/single_instance.h"
+#include "server/shared/listed_module.h"
 #include "support/client/client.h"
 #include "support/devices/devices.h"
 #include "support/process.h"
 #include "support/remote/remote_window.h"
 #include "support/rig.h"
+#include "support/suspend.h"
 
 namespace qelora::devhub {
 namespace {
@@ -395,6 +398,26 @@ TEST(DigitalPort, SettingALineLeavesAloneWhatAProgramSwitchesAtThatMoment) {
     }
     ASSERT_EQ(client.GetDigOutput(0), on ? 0b101 : 0) << round;
   }
+}
+
+TEST(DigitalPort, EnablingALineLeavesAloneWhatAProgramEnablesAtThatMoment) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::Client client;
+  converter::device module;
+  module.Attach(&client, {.module = 0, .type = 15, .dsp = 0, .serial = 4242});
+  ASSERT_EQ(client.SetDigOutEnable(0, 0b1000), 0);
+  // So that both have read the mask before either is served.
+  const qint64 host = test::ProcessesInHome("qxhost").value(0);
+  const QScopeGuard go_on([=] { kill(host, SIGCONT); });
+  ASSERT_TRUE(test::Suspend(host));
+  {
+    const std::jthread program([] { server::MakeLineOutput(15, 0, 0); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    const std::jthread click([&] { module.set_digital_output_enables(0b100, 0b1100); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    kill(host, SIGCONT);
+  }
+  EXPECT_EQ(client.GetDigOutEnable(0), 0b101);
 }
 
 TEST(DigitalPort, EnablingLinesLeavesTheirOutputsToThePrograms) {
