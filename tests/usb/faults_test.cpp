@@ -88,7 +88,9 @@ TEST(LostBlocks, AreMissingInEachChannelAndAllElseIsInItsPlace) {
   for (int input = 0; input < 5; ++input) {
     std::vector<float> samples(5'000);
     client.GetSamples(input, 0, std::ssize(samples), samples);
-    const std::ptrdiff_t missing = std::erase_if(samples, [](float sample) { return std::isnan(sample); });
+    const auto is_nan = [](float sample) { return std::isnan(sample); };
+    samples.erase(samples.begin(), std::ranges::find_if_not(samples, is_nan));  // Until the module was told to begin.
+    const std::ptrdiff_t missing = std::erase_if(samples, is_nan);
     EXPECT_NEAR(missing, kLostBlocks * kBlockWords / 5, 2) << input;
     EXPECT_THAT(samples, Each(FloatNear(1000.0f * static_cast<float>(input + 1), 0.5))) << input;
   }
