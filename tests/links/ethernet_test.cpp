@@ -203,6 +203,22 @@ TEST(EthernetLink, AFirstModuleThatAnswersLateKeepsNoFastOneFromMeasuringWhereOt
   client.ReadNext(client.WaitForChannel("Sig_2_1"), 100'000);
 }
 
+TEST(EthernetLink, WhoeverWaitsForASignalIsInTimeBehindSlowModulesAlsoWhereTheLastOfThemHasNoInputs) {
+  const auto late = [](int type, double rate_hz, int bits, int address) {
+    return OnEthernet({.type = type, .rate_hz = rate_hz, .bits = bits, .inputs = {Dc(0)}}, OwnAddress(address),
+                      R"("replies": "late")");
+  };
+  const Rig rig({{.type = 9, .inputs = {Dc(0)}},
+                 late(14, 25'000, 16, 0),
+                 late(19, 2'500, 32, 1),
+                 {.type = 20, .inputs = {Dc(0)}},
+                 {.type = 21, .inputs = {Dc(0)}}});
+  for (const int type : {20, 21}) ASSERT_EQ(QxOpen(type, 0) | QxSetEnableExtStartADC(type, 0, 1), kOk);
+  ASSERT_EQ(QxSetChannelADC(21, 0, 0), kOk);
+  Client client;
+  EXPECT_NEAR(LeastLag(client, client.WaitForChannel("Sig_4_1")), 0, 0.1);
+}
+
 TEST(EthernetLink, TellsWhenTheInputsBeganWhateverTheStartDidBefore) {
   const auto module = [](int type, const QString& wire_keys) {
     return OnEthernet({.type = type,

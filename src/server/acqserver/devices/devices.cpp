@@ -196,7 +196,8 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   for (int index = 0; index < std::ssize(modules_.adc); ++index) {
     const Module& module = modules_.adc[index];
     // Where all inputs are off, an output beside them has begun by itself.
-    if (module.info.adc_running == 0 && module.info.adc_channel_count > 0) standing.push_back(index);
+    adc_runs_[index].stands = module.info.adc_running == 0 && module.info.adc_channel_count > 0;
+    if (adc_runs_[index].stands) standing.push_back(index);
     adc_runs_[index].follows = follows(module.info);
     adc_runs_[index].tells_begin = !has_leader || CanLead(module.info);
     adc_runs_[index].channels = InputsOf(table, index, module.info);
@@ -399,7 +400,8 @@ double Devices::Delay(const std::vector<int>& modules, double late_s) {
 
 std::vector<int> Devices::StartedBy(int index) const {
   const auto shares_signal = [this, follows = adc_runs_[index].follows](int module) {
-    return modules_.adc[module].info.adc_external_start != 0 && adc_runs_[module].follows == follows;
+    const Run& run = adc_runs_[module];
+    return modules_.adc[module].info.adc_external_start != 0 && run.stands && run.follows == follows;
   };
   if (!shares_signal(index)) return {index};
   std::vector<int> sharing;

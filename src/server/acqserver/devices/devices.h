@@ -89,6 +89,7 @@ class Devices {
   struct Run {
     std::unique_ptr<Stream> stream;  ///< Null without channels.
     FrameChannels channels;          ///< Where the stream writes.
+    bool stands = false;             ///< Its inputs begin with this start.
     bool follows = false;            ///< Its module stands until those with a source of time have begun.
     bool tells_begin = false;        ///< Its module begins at the start time by the source itself.
     bool has_begun = false;          ///< One that tells it. Until then its samples are left in the module's ring.
