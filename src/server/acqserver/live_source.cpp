@@ -21,6 +21,7 @@ using namespace std::chrono_literals;
 using pathctl::CPathctlCtrl;
 
 constexpr auto kCyclePeriod = 10ms;
+constexpr auto kObservingPeriod = 1ms;
 /// How long modules rest between a stop and a start, and between being closed and opened again.
 constexpr auto kRestAfterStop = 100ms;
 constexpr auto kRestAfterClose = 300ms;
@@ -55,7 +56,8 @@ LiveSource::LiveSource(const SharedState& state, ChannelTable& table, DeviceWatc
 }
 
 std::chrono::milliseconds LiveSource::CyclePeriod() const {
-  return demo_ ? DemoSignals::kBlockPeriod : kCyclePeriod;
+  if (demo_) return DemoSignals::kBlockPeriod;
+  return devices_.ObservesBegin() ? kObservingPeriod : kCyclePeriod;
 }
 
 void LiveSource::Serve() {

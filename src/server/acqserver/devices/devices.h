@@ -61,6 +61,8 @@ class Devices {
   /// How a start with `start_ticks` went, as soon as that is known.
   std::optional<TimedBegin> TimedModulesBegan() const;
   bool AwaitsBegin() const { return begin_.has_value(); }
+  /// Whether it has come: the sooner its samples are seen now, the more exactly it is known when.
+  bool ObservesBegin() const { return begin_ && begin_->seen_s < kNever; }
   /// Their samples get the time at which each of them really begins.
   void StartFollowers(const TimeByUptime& time_at);
   void Stop();
