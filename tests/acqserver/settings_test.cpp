@@ -1,7 +1,10 @@
 #include <algorithm>
 
 #include "platform/registry.h"
+#include "qxadc/qxadc.h"
 #include "scenario.h"
+#include "server/acqserver/devices/device_scan.h"
+#include "server/acqserver/devices/device_settings.h"
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
 
@@ -9,6 +12,7 @@ namespace qelora::test {
 namespace {
 
 using testing::Each;
+using testing::ElementsAre;
 using testing::FloatNear;
 
 TEST(DevicesCfg, AFileSavedLaterRescalesAChannelWithoutBreakingItsStream) {
@@ -111,6 +115,38 @@ TEST(DevicesCfg, AModuleInUseKeepsAProgramsRateWhenAnotherComesOrGoes) {
   EXPECT_EQ(client.Frequency(0), 50'000);
   SaveDevicesConfig(device);
   EXPECT_TRUE(WaitFor([&] { return client.Frequency(0) == 25'000; })) << "the user stores it again";
+}
+
+TEST(DevicesCfg, AModuleThatWasWithoutPowerWhileTheServerLookedGetsItsStoredRateAgain) {
+  const RigModule module{.inputs = {Dc(0)}};
+  const Rig rig(module);
+  formats::DeviceConfig device = DeviceAsItIs(1);
+  device.settings.Rate /= 2;
+  SaveDevicesConfig(device);
+  acqserver::DeviceSettings settings(pathctl::ConfigPath(formats::kDevicesConfigName));
+  const auto rates_after_look = [&] {
+    acqserver::Modules modules = acqserver::OpenDevices();
+    settings.ApplySettings(modules.adc);
+    std::vector<double> rates_hz;
+    for (acqserver::Module& found : modules.adc) {
+      found.Refresh();
+      rates_hz.push_back(found.info.adc_rate_hz);
+    }
+    acqserver::CloseDevices(modules);
+    return rates_hz;
+  };
+  const auto wait_for_module = [](int number, bool present) {
+    ASSERT_TRUE(WaitFor([=] { return (qxadc::QxOpen(15, number) == qxadc::kOk) == present; }));
+  };
+  EXPECT_THAT(rates_after_look(), ElementsAre(50'000));
+  rig.UnplugAll();
+  wait_for_module(0, false);
+  rig.Rewrite(module);
+  wait_for_module(0, true);
+  EXPECT_THAT(rates_after_look(), ElementsAre(50'000));
+  rig.Rewrite({module, module});
+  wait_for_module(1, true);
+  EXPECT_THAT(rates_after_look(), ElementsAre(50'000, 50'000)) << "another one may have the same serial number";
 }
 
 TEST(Calibration, RecordsAreCountedThroughADigitalModule) {

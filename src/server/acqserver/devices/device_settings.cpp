@@ -54,12 +54,11 @@ void DeviceSettings::ApplySettings(std::span<Module> adc_modules) {
   const auto before = std::exchange(in_use_, {});
   const bool is_saved_since = !std::exchange(is_given_, true);
   for (Module& module : adc_modules) {
-    const std::pair identity(module.type, module.serial);
-    in_use_.insert(identity);
+    in_use_.insert(module.instance);
     if (module.type == kTypeNerva) {
       module.sensor = ReadSensor(module);
     } else if (const formats::DeviceConfig* const device = Find(module)) {
-      const bool is_in_use = before.contains(identity);
+      const bool is_in_use = before.contains(module.instance);
       AdcEditInfo(module.type, module.dsp,
                   [&](DeviceInfoBlock& block) { Store(*device, is_in_use, is_saved_since, block); });
     }
@@ -68,7 +67,7 @@ void DeviceSettings::ApplySettings(std::span<Module> adc_modules) {
 
 void DeviceSettings::ForgetLost(std::span<const Module> adc_modules) {
   for (const Module& module : adc_modules) {
-    if (module.lost) in_use_.erase({module.type, module.serial});
+    if (module.lost) in_use_.erase(module.instance);
   }
 }
 

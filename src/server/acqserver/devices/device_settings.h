@@ -42,9 +42,8 @@ class DeviceSettings {
   QByteArray path_;
   Stamp stamp_;
   std::vector<formats::DeviceConfig> devices_;
-  bool is_given_ = false;  ///< Whether `ApplySettings` was called since that was read.
-  /// The types and serial numbers of the modules at the last call of `ApplySettings`.
-  std::set<std::pair<int, int>> in_use_;
+  bool is_given_ = false;           ///< Whether `ApplySettings` was called since that was read.
+  std::set<std::uint32_t> in_use_;  ///< The modules' instances at the last call of `ApplySettings`.
 };
 
 }  // namespace qelora::acqserver
