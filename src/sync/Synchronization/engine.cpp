@@ -65,7 +65,13 @@ void Engine::Apply(const SyncSettings& settings) {
 }
 
 void Engine::Poll() {
-  if (port_.IsFileGPS()) return ReadPlayedText();
+  if (port_.IsFileGPS()) {
+    // Serial ports are still read.
+    for (int row = 0; row < std::ssize(rows_); ++row) {
+      if (rows_[row].is_serial_port) ForgetLostFix(row);
+    }
+    return ReadPlayedText();
+  }
   played_.texts.reset();
   DistrustLateBytes();
   last_live_poll_ = clock_.Now();

@@ -54,6 +54,8 @@ class Engine {
   const SourceState& State(int row) const { return sources_[row].state; }
   /// The texts of the row, or those of the record that is being played.
   const DisplayTexts& Texts(int row) const { return played_.texts ? *played_.texts : State(row).texts; }
+  /// Whether these come from a source that answers, or from the record.
+  bool TellsTexts(int row) const { return played_.texts || State(row).answered; }
 
  private:
   /// A source's time, and when it told that.

@@ -208,7 +208,7 @@ void CSynchronizationDlg::Refresh() {
 }
 
 void CSynchronizationDlg::ColourDisplayControls(int row) {
-  for (auto* display : displays_) display->SetTextColor(engine_->State(row).answered ? kAnsweredInk : kSilentInk);
+  for (auto* display : displays_) display->SetTextColor(engine_->TellsTexts(row) ? kAnsweredInk : kSilentInk);
 }
 
 }  // namespace qelora::synchronization

@@ -164,6 +164,24 @@ TEST(Engine, AReceiverThatTellsNoTimeArmsNothing) {
   EXPECT_EQ(desk.port.PointAllInfo().start_utc_time, 0u);
 }
 
+TEST(Engine, AReceiverAtASerialPortThatFallsSilentWhileARecordIsPlayedShowsNoOldTime) {
+  const test::SerialPeer receiver("COM1");
+  EngineDesk desk(DiscoverSources());
+  desk.settings.port_input = {1};
+  desk.engine.Apply(desk.settings);
+  desk.port.PointAllInfo().ReaderMode = server::PlaybackMode::kPlayback;
+  desk.engine.OnFileMode(true);
+  desk.Receive(1, kNoonS);
+  desk.engine.Poll();
+  const SourceState& state = desk.engine.State(0);
+  EXPECT_TRUE(state.answered);
+  EXPECT_EQ(state.texts.time, LocalTimeText(kNoonS));
+  desk.clock.Advance(Engine::kOldestReference);
+  desk.engine.Poll();
+  EXPECT_FALSE(state.answered);
+  EXPECT_EQ(state.texts.time, "");
+}
+
 TEST(SerialPorts, APortClosesWithItsLastUser) {
   const test::SerialPeer first("COM1"), second("COM2"), output("COM3");
   const std::vector<SyncSourceRow> rows = DiscoverSources();
