@@ -6,6 +6,7 @@
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
 #include "generators/common/control/motion.h"
+#include "generators/randshake/coherence.h"
 #include "generators/randshake/equaliser.h"
 
 namespace qelora::randshake {
@@ -99,6 +100,12 @@ const Measurement* Meter::Measure(double end_s) {
   result.from_s = end_s - 1;
   result.has_spectra = AddSpectra(end_s);
   return &result;
+}
+
+bool Meter::LacksAnswer(std::size_t row, double least_g_v) const {
+  const double least_gain = least_g_v / 1000 / shaker::GravitiesPerUnit(rows_[row].unit);
+  return randshake::LacksAnswer(drive_samples_, samples_[row], target_.first_line * target_.spacing_hz,
+                                target_.last_line * target_.spacing_hz, least_gain);
 }
 
 double Meter::ToneSquare(std::size_t first, std::span<const float> cosine, std::span<const float> sine) const {

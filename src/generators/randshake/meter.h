@@ -63,6 +63,8 @@ class Meter {
   const Measurement* Measure(double end_s);
   /// Whether a gap was all that kept the last measurement from a result.
   bool HasMetGap() const { return last_read_ == shaker::ReadResult::kGap; }
+  /// Whether that sensor does not follow the drive in that second, where so many g/V would show.
+  bool LacksAnswer(std::size_t row, double least_g_v) const;
   /// In that second; see `RandomDrive::ToneMeter`.
   double ToneSquare(std::size_t first, std::span<const float> cosine, std::span<const float> sine) const;
 

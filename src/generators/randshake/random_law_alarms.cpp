@@ -10,14 +10,10 @@ namespace {
 using shaker::kRefusalColor;
 
 /// In the approach a sensor has come off when it gives less than so many g/V after that time, or only noise under that
-/// drive.
+/// drive, or nothing that follows it where so many g/V would show.
 constexpr double kLooseSensorTransfer = 0.5;
 constexpr std::chrono::seconds kLongestBlindApproach{10};
 constexpr double kAudibleDriveMv = 40;
-/// Or when it gives hardly more than at rest under a drive to which the weakest shaker's answer would be such a share
-/// of that. At least such a part of the answer must show.
-constexpr double kAudibleOverRest = 0.4;
-constexpr double kLeastOfAnswer = 0.7;
 /// Or when it gives no more than for the first, weak drive, although this one is near to what the level took before,
 /// and less than such a share of what is due to it.
 constexpr double kNearUsual = 0.5;
@@ -62,14 +58,10 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsInApproach(const Meas
   if (!IsAfterJump(measured)) return std::nullopt;
   const bool is_blind =
       measured.transfer_g_v < kLooseSensorTransfer && clock().Now() - first_drive_ > kLongestBlindApproach;
-  const double drive_mv = target_.RmsOf(measured.drive->density);
-  const double least_answer_g = kLooseSensorTransfer * drive_mv / 1000;
+  const bool is_audible = measured.drive_rms_mv > kAudibleDriveMv;
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {
-    const double heard_g = measured.rows[row].band_rms;
-    const double rest_g = rest_->rows[row].band_rms;
-    return is_blind || (measured.drive_rms_mv > kAudibleDriveMv && heard_g < rest_->noise_reference) ||
-           (drive_mv > kAudibleDriveMv && least_answer_g > kAudibleOverRest * rest_g &&
-            heard_g < std::hypot(rest_g, kLeastOfAnswer * std::min(least_answer_g, rest_g)));
+    return is_blind || (is_audible && (measured.rows[row].band_rms < rest_->noise_reference ||
+                                       meter_.LacksAnswer(row, kLooseSensorTransfer)));
   });
 }
 

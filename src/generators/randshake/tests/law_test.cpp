@@ -414,7 +414,21 @@ TEST(RandomLaw, ASensorThatIsLooseFromTheStartGetsLittleDriveForItsNoise) {
     TestRun run(FlatProfile(stages), module);
     run.Start();
     EXPECT_EQ(run.NextAlarm(120), "Проверьте крепление датчика Стол");
-    EXPECT_LT(run.DriveRms(1), 1400);
+    EXPECT_LT(run.DriveRms(1), 800);
+  }
+}
+
+TEST(RandomLaw, ASoundTableWhoseNoiseAtRestGoesAwayInTheApproachIsNoLooseSensor) {
+  for (const double volts : {0.01, 0.05}) {
+    SCOPED_TRACE(volts);
+    test::RigModule noisy = Table({}, 1);
+    noisy.inputs = {test::Sum({noisy.inputs[0], test::Noise(volts, 2)})};
+    TestRun run({.points = {{200, 0.001}, {1200, 0.001}}, .stages = {{3000, 100, true}}}, noisy);
+    run.Start();
+    run.For(8);
+    run.stand.Rewire(Table({}, 1));
+    EXPECT_EQ(run.NextAlarm(50), "");
+    EXPECT_NEAR(run.Rms(2), 1, 0.1);
   }
 }
 
