@@ -31,6 +31,12 @@ bool Lasts(Setting setting, float value) {
 
 }  // namespace
 
+void Wishes::Restore(Wish wish) {
+  if (Knows(wish.setting)) return;
+  Add(wish);
+  entries_[wish.setting].is_stored = true;
+}
+
 bool Wishes::Add(Wish wish) {
   Lapse();
   const bool is_switch = wish.setting == Setting::kOutputs;
@@ -41,6 +47,7 @@ bool Wishes::Add(Wish wish) {
   const bool is_under_way = is_repeated && entry.progress != Progress::kDone && entry.progress != Progress::kLapsed;
   entry.value = wish.value;
   entry.since = clock_.Now();
+  entry.is_stored &= is_repeated && entry.progress != Progress::kDone;
   if (is_under_way && (!is_switch || is_on)) return false;
   entry.progress = Progress::kOwed;
   if (!is_switch) return false;
@@ -87,7 +94,6 @@ void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
   Entry& entry = entries_[sent.setting];
   ++entry.attempts;
   entry.successes += acknowledged;
-  entry.was_taken |= acknowledged;
   // Another may have taken its place meanwhile.
   if (acknowledged && entry.value == sent.value) entry.progress = Progress::kAcknowledged;
 }
@@ -144,15 +150,17 @@ bool Wishes::IsSwitchingOn() const {
   return outputs != entries_.end() && outputs->second.value != 0 && outputs->second.progress != Progress::kDone;
 }
 
-std::optional<float> Wishes::Owed(Setting setting) const {
+std::optional<float> Wishes::OwedNextTime(Setting setting) const {
   const auto entry = entries_.find(setting);
   if (entry == entries_.end() || entry->second.progress > Progress::kLapsed) return std::nullopt;
-  return entry->second.value;
+  const float value = entry->second.value;
+  return entry->second.is_stored || Lasts(setting, value) ? std::optional(value) : std::nullopt;
 }
 
 std::optional<bool> Wishes::OwedOutputs() const {
-  const std::optional<float> value = Owed(Setting::kOutputs);
-  return value ? std::optional(*value != 0) : std::nullopt;
+  const auto outputs = entries_.find(Setting::kOutputs);
+  if (outputs == entries_.end() || outputs->second.progress != Progress::kOwed) return std::nullopt;
+  return outputs->second.value != 0;
 }
 
 void Wishes::Lapse() {
@@ -163,7 +171,7 @@ void Wishes::Lapse() {
     if (setting == Setting::kOutputs) {
       entry = {0, now};
     } else {
-      entry.progress = entry.was_taken ? Progress::kDone : Progress::kLapsed;
+      entry.progress = Progress::kLapsed;
     }
   }
 }

@@ -32,6 +32,9 @@ class Wishes {
  public:
   explicit Wishes(const platform::Clock& clock = platform::ClockThroughSleep()) : clock_(clock) {}
 
+  /// Adds what the last start has left, unless something else is already wanted there.
+  void Restore(Wish wish);
+
   /// It takes the place of an earlier one for the same setting. True when the outputs are to be switched, which does
   /// not wait for a poll. A host may repeat all its wishes, or change one, faster than the line can carry them: the
   /// supply is polled all the same.
@@ -56,9 +59,9 @@ class Wishes {
   Values Limits() const;
   /// From when "on" is wanted until a poll tells what has become of that.
   bool IsSwitchingOn() const;
-  /// What is wanted there and has yet to be acknowledged; also if it has lapsed, when the supply has never taken any
-  /// and no good poll has come since.
-  std::optional<float> Owed(Setting setting) const;
+  /// What the next start is to restore there in place of what the supply has: an owed "off", and what this start was to
+  /// restore and the supply has yet to take. Whatever else was wanted in vain must not come true then.
+  std::optional<float> OwedNextTime(Setting setting) const;
   /// Whether the outputs are to be on; empty when nothing is owed there.
   std::optional<bool> OwedOutputs() const;
 
@@ -72,7 +75,7 @@ class Wishes {
     Progress progress = Progress::kOwed;
     int attempts = 0;  ///< Since the last poll.
     int successes = 0;
-    bool was_taken = false;  ///< That or an earlier one.
+    bool is_stored = false;  ///< It comes from `Restore`.
 
     bool IsDue() const { return progress == Progress::kOwed && attempts < kMostAttempts; }
     /// It changes faster than it can be sent.

@@ -31,7 +31,7 @@ bool Worker::IsSwitchingOn() {
 std::optional<PsuState> Worker::Finish() {
   std::unique_lock lock(mutex_);
   const bool was_restored = known_.has_status;
-  const bool were_on = wishes_.OwedOutputs().value_or(known_.state.outputs != 0);
+  const bool were_on = wishes_.OwedNextTime(Setting::kOutputs).value_or(static_cast<float>(known_.state.outputs)) != 0;
   wishes_.Add({Setting::kOutputs, 0});
   has_new_switch_ = true;
   is_last_round_ = true;
@@ -43,7 +43,8 @@ std::optional<PsuState> Worker::Finish() {
   known_.state.outputs = were_on;
   // A slow supply may not have come to these yet.
   const auto keep_owed = [this]<typename Field>(Setting setting, Field& field) {
-    if (const std::optional<float> owed = wishes_.Owed(setting)) field = Field{static_cast<std::int32_t>(*owed)};
+    if (const std::optional<float> owed = wishes_.OwedNextTime(setting))
+      field = Field{static_cast<std::int32_t>(*owed)};
   };
   keep_owed(Setting::kTracking, known_.state.tracking);
   keep_owed(Setting::kDigitalSupply, known_.state.digital_supply);
@@ -88,10 +89,8 @@ void Worker::Drive(const std::stop_token& stop) {
 
 void Worker::Restore(const std::optional<PsuState>& stored) {
   const std::lock_guard lock(mutex_);
-  const auto want = [&](Setting setting, auto value) {
-    // What came during the search is newer.
-    if (!wishes_.Knows(setting)) wishes_.Add({setting, static_cast<float>(value)});
-  };
+  // What came during the search is newer.
+  const auto want = [&](Setting setting, auto value) { wishes_.Restore({setting, static_cast<float>(value)}); };
   if (stored) {
     want(Setting::kTracking, stored->tracking);
     want(Setting::kDigitalSupply, stored->digital_supply);

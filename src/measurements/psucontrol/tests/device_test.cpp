@@ -149,18 +149,18 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   using std::chrono::seconds;
   test::FakeClock clock;
   Wishes wishes(clock);
-  for (const int code : {2, 5, 8}) wishes.Add({Setting{code}, 1});
+  for (const int code : {2, 5, 8}) wishes.Restore({Setting{code}, 1});
   EXPECT_EQ(Round(wishes, ""), "555222");
   wishes.NotePoll(false, false);
   clock.Advance(seconds(6));
   wishes.NoteSignOfLife();
   EXPECT_EQ(Round(wishes, "2"), "8-8-8-2");
-  EXPECT_EQ(wishes.Owed(Setting::kBeep), 1) << "for the next start";
+  EXPECT_EQ(wishes.OwedNextTime(Setting::kBeep), 1);
   wishes.NotePoll(false, false);
   clock.Advance(std::chrono::hours(9));
   EXPECT_EQ(Round(wishes), "8-2") << "nobody knows what that acknowledgement was for";
   wishes.NotePoll(true, true);
-  EXPECT_EQ(wishes.Owed(Setting::kBeep), std::nullopt) << "the supply has told its own";
+  EXPECT_EQ(wishes.OwedNextTime(Setting::kBeep), std::nullopt) << "the supply has told its own";
   EXPECT_EQ(Round(wishes), "8-") << "the status tells that it was missed";
   wishes.NotePoll(true, false);
   wishes.NotePoll(true, true);
@@ -185,16 +185,21 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   EXPECT_EQ(Round(wishes), "8-2") << "it was away, whatever it answers first";
 }
 
-TEST(Wishes, ThatLapseAreNotForTheNextStartWhenTheSupplyHasToldItsOwn) {
+TEST(Wishes, PressedInVainAreNotForTheNextStart) {
   test::FakeClock clock;
-  Wishes wishes(clock);
-  wishes.Add({Setting::kDigitalSupply, 0});
-  Round(wishes);
-  wishes.NotePoll(true, false);
-  wishes.Add({Setting::kDigitalSupply, 2});
-  clock.Advance(std::chrono::seconds(6));
-  EXPECT_EQ(Round(wishes), "");
-  EXPECT_EQ(wishes.Owed(Setting::kDigitalSupply), std::nullopt);
+  for (const Setting setting : {Setting::kDigitalSupply, Setting::kOutputs}) {
+    for (const float stored : {0, 1}) {
+      Wishes wishes(clock);
+      wishes.Restore({setting, stored});
+      EXPECT_EQ(wishes.OwedNextTime(setting), stored);
+      Round(wishes);
+      wishes.NotePoll(true, stored != 0);
+      wishes.Add({setting, 1});
+      EXPECT_EQ(wishes.OwedNextTime(setting), std::nullopt);
+      wishes.Add({setting, 0});
+      EXPECT_EQ(wishes.OwedNextTime(setting), 0);
+    }
+  }
 }
 
 /// Throws when the port does not open.

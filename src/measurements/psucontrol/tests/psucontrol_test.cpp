@@ -129,7 +129,9 @@ TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
   // An exchange now takes 3.1 s, so a window that waited for one could not fit all these between two of them.
   ASSERT_TRUE(WaitFor([&] {
     const qsizetype exchanges = supply.Received().size();
-    for (const char* button : {"outputs", "beep", "tracking", "limits", "limits"}) Click(Control(dialog, button));
+    for (const char* button : {"outputs", "beep", "tracking", "digital_5v", "limits", "limits"}) {
+      Click(Control(dialog, button));
+    }
     RunEventsFor(std::chrono::milliseconds(200));
     return supply.Received().size() == exchanges;
   }));
@@ -140,6 +142,10 @@ TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
   dialog.Shutdown();
   EXPECT_EQ(CountInJournal("выходы могли остаться включёнными"), 1);
   EXPECT_TRUE(dialog.ClosingFailures().contains("выходы могли остаться включёнными")) << "the user is still there";
+  PsuState saved = kStored;
+  saved.outputs = 0;
+  EXPECT_EQ(ReadFile(StateFilePath()), frame::ToBytes(saved))
+      << "the next start must not switch on what this one could not";
 }
 
 TEST(Psucontrol, SwitchesOffBeforeASlowSupplyHasToldAllReadings) {
