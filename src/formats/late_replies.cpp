@@ -24,18 +24,35 @@ constexpr auto kPauseAfterVainDoubt = 20s;
 
 /// False unless the check has read all that the transfer asks for.
 bool TakeReply(const ModbusTransfer& check, ModbusTransfer& transfer) {
-  if (check.status != ModbusStatus::kGood || check.function != transfer.function ||
-      check.start_register != transfer.start_register || check.register_count < transfer.register_count)
+  const int offset = transfer.start_register - check.start_register;
+  if (check.status != ModbusStatus::kGood || check.function != transfer.function || offset < 0 ||
+      offset + transfer.register_count > check.register_count || (offset > 0 && ReadsBits(check.function)))
     return false;
   transfer.status = check.status;
   transfer.reply_node = check.reply_node;
   transfer.reply_function = check.reply_function;
-  transfer.data = check.data;
+  std::ranges::copy(std::span(check.data).subspan(offset), transfer.data.begin());
   transfer.data_length = ReadsBits(transfer.function) ? (transfer.register_count + 7) / 8 : 2 * transfer.register_count;
   return true;
 }
 
 }  // namespace
+
+void LateReplies::Registers::Add(const ModbusTransfer& read) {
+  begin = begin == end ? read.start_register : std::min(begin, read.start_register);
+  end = std::max(end, read.start_register + read.register_count);
+}
+
+void LateReplies::Registers::Narrow(ModbusTransfer& check, int shortest, bool owes_reply) const {
+  if (begin == end) return;
+  const int most = end - begin;
+  if (check.register_count > most) {
+    // Those that read them all may pass for each other, which is harmless unless one has been left unanswered.
+    const int fewer = owes_reply && most > shortest ? check.register_count % (most - shortest + 1) : 0;
+    check.register_count = most - fewer;
+  }
+  check.start_register = std::clamp(check.start_register, begin, end - check.register_count);
+}
 
 void LateReplies::Exchange(ModbusTransfer& transfer, const ModbusTransfer& check, const Send& send) {
   ExchangeSurely(slaves_[transfer.node], transfer, check, send);
@@ -46,6 +63,7 @@ void LateReplies::Read(ModbusTransfer& transfer, const ModbusTransfer& check, co
   const auto send_and_watch = [&](ModbusTransfer& each) {
     send(each);
     if (each.follows_others) slave.distrusted_until = clock_.Now() + kDistrust;
+    if (each.status == ModbusStatus::kGood && !ReadsBits(each.function)) slave.known[each.function].Add(each);
   };
   const ModbusTransfer request = transfer;
   const bool is_certain = ExchangeSurely(slave, transfer, check, send_and_watch);
@@ -64,10 +82,15 @@ bool LateReplies::ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusT
   const bool is_distrusted = clock_.Now() < slave.distrusted_until;
   if ((slave.trial_end || is_distrusted) && (slave.answers_checks || clock_.Now() < slave.trial_end)) {
     const int registers_more = slave.checks++ * length_step_ % kMostRegistersMore;
+    const int shortest = check.register_count;
     check.is_check = true;
     check.register_count += registers_more * (ReadsBits(check.function) ? kBitsForARegister : 1);
+    const std::pair place(check.function, check.start_register);
+    if (slave.narrow_checks.contains(place)) slave.known[check.function].Narrow(check, shortest, slave.owes_reply);
     send(check);
-    if (!check.IsAnswered()) {
+    slave.owes_reply = !check.IsAnswered();
+    if (check.status != ModbusStatus::kGood && slave.narrow_checks.erase(place) == 0) slave.narrow_checks.insert(place);
+    if (slave.owes_reply) {
       transfer.status = ModbusStatus::kNoReply;
       return false;
     }
@@ -78,6 +101,7 @@ bool LateReplies::ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusT
     }
   }
   send(transfer);
+  slave.owes_reply = !transfer.IsAnswered();
   // A refusal may be that of an earlier check, since it has no length.
   if (transfer.status == ModbusStatus::kGood || (transfer.IsException() && slave.checks <= 1)) {
     NoteCertainAnswer(slave);

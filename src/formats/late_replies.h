@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "formats/modbus.h"
@@ -46,12 +47,28 @@ class LateReplies {
     }
   };
 
+  /// From the first to the last that a slave has answered for.
+  struct Registers {
+    int begin = 0;
+    int end = 0;
+
+    void Add(const ModbusTransfer& read);
+    /// Keeps the check among them.
+    void Narrow(ModbusTransfer& check, int shortest, bool owes_reply) const;
+  };
+
   struct Slave {
     /// Until then it is sent checks though it has never answered one. Empty once it has answered.
     std::optional<Time> trial_end;
     /// Since its last certain answer, or the last that came while it was not distrusted.
     int checks = 0;
     bool answers_checks = false;
+    bool owes_reply = false;  ///< To the last request.
+
+    /// Checks read what follows the registers that are asked for, and the slave may lack that. So one that has brought
+    /// nothing, here by its function and first register, next time keeps to what is known to be there, and vice versa.
+    std::set<std::pair<ModbusFunction, int>> narrow_checks;
+    std::map<ModbusFunction, Registers> known;
 
     /// The last to each read, and all that may come again.
     std::vector<Reply> replies;

@@ -276,6 +276,26 @@ TEST_F(Model, ALateCopyOfAnAnswerIsNotTakenForThatOfAnotherTag) {
   }));
 }
 
+TEST_F(Model, AfterALateAnswerATagStaysGoodThoughTheSlaveIsSilentAboutWhatFollowsIt) {
+  constexpr int kLastRegister = 30;
+  std::atomic<int> requests = 0;
+  const test::SerialPeer peer("COM3", [&, late = QByteArray()](const QByteArray& request) mutable {
+    if (request.isEmpty() || (++requests, request[3] + request[5] - 1 > kLastRegister)) return QByteArray();
+    if (requests != 8) return std::exchange(late, {}) + ReplyTo(request);
+    late = ReplyTo(request);
+    return QByteArray();
+  });
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  for (const int number : {10, 20, kLastRegister}) {
+    model_.AddTag("N", QString::number(1000 + number), HoldingRegister(number));
+  }
+  ASSERT_TRUE(Shows(model_, "N.1030", "1030"));
+  ASSERT_TRUE(test::WaitFor([&] {
+    EXPECT_EQ(model_.ValueOrQualityText("N.1030"), "1030");
+    return HasFailure() || requests > 40;
+  }));
+}
+
 TEST_F(Model, ANodeThatSimulatesStaysGoodWithoutItsSlave) {
   const test::SerialPeer silent("COM3");
   ASSERT_EQ(model_.AddNode("", "N", {Protocol::kRtu, "COM3", 9600, 1, true}), Result::kDone);
