@@ -17,7 +17,9 @@ class DacOutput final : public Output {
   int Channel() const override { return channel_; }
 
   bool Adopt(const Settings& settings) override {
-    if (settings.output_kind() != OutputKind::kDac || settings.output_channel != channel_) return false;
+    if (settings.output_kind() != OutputKind::kDac || settings.output_channel != channel_ || IsOfAnotherModule()) {
+      return false;
+    }
     settings_ = settings;
     if (port_.GetAttenuation(channel_) != 1) port_.SetAttenuation(channel_, 1);
     return true;
@@ -44,6 +46,7 @@ class DacOutput final : public Output {
 
   /// Returns the time at which the block ends; 0 when it was refused.
   double Put(double time_s, auto render) {
+    if (IsOfAnotherModule()) return 0;
     const float rate_hz = port_.FrequencyDac(channel_);
     if (!(rate_hz > 0)) return 0;
     const auto [first, end, held_end] = schedule_.Place(time_s, OutputTime().value_or(0), rate_hz);
@@ -54,6 +57,14 @@ class DacOutput final : public Output {
     const int result = port_.PutData(channel_, end_s, block_);
     if (time_s + kStepS > kSettledS) schedule_.NoteResult(result == dataport::WriteCode::kOutOfTime);
     return result == dataport::Code::kOk ? end_s : 0;
+  }
+
+  /// The server gives a new module's output the place of one that is away.
+  bool IsOfAnotherModule() {
+    int id = 0;
+    port_.IdChanDac(channel_, &id);
+    if (id_ == 0) id_ = id;
+    return id != 0 && id != id_;
   }
 
   /// Writes silence over what has yet to be played.
@@ -76,6 +87,7 @@ class DacOutput final : public Output {
 
   dataport::CDataportCtrl& port_;
   const int channel_;
+  int id_ = 0;  ///< 0 as long as it has not been there.
   Settings settings_;
   Waveform waveform_;
   DacSchedule schedule_;

@@ -181,7 +181,7 @@ void MainDialog::OnCutoff(const Cutoff& reason) {
       case Cutoff::kNewScale:
         return "Изменилась единица измерения или чувствительность входного канала.";
       case Cutoff::kNewModule:
-        return "Первым стал другой модуль.";
+        return settings().output_digital ? "Первым стал другой модуль." : "Выход ЦАП теперь у другого модуля.";
       case Cutoff::kRecordEnded:
         return "Закрыта запись, из которой был выбран входной канал.";
     }

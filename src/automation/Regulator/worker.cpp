@@ -22,9 +22,8 @@ std::optional<int> Worker::Configure(const Settings& settings, const dataport::C
                                      const frame::ChannelList& channels) {
   const Hold hold(*this);
   const automation::Source before = input_;
-  const bool wants_same_line = output_ && settings.output_digital &&
-                               settings.output_kind() == settings_.output_kind() &&
-                               settings.output_channel == settings_.output_channel;
+  const bool wants_same_output =
+      output_ && settings.output_kind() == settings_.output_kind() && settings.output_channel == output_->Channel();
   settings_ = settings;
   const frame::ChannelInfo& channel = channels[settings.input_channel];
   const bool is_listed = channel.id == settings.input_channel_id;
@@ -37,8 +36,8 @@ std::optional<int> Worker::Configure(const Settings& settings, const dataport::C
   if (!keeps_output) {
     output_.reset();
     output_ = Output::Open(host_calls_, port(), settings);
-    // Another module has become the first, and what hangs on its line is not what the user has switched on.
-    if (is_on_ && output_ && wants_same_line) CutOff(Cutoff::kNewModule);
+    // It is another module's now, and what hangs on that is not what the user has switched on.
+    if (is_on_ && output_ && wants_same_output) CutOff(Cutoff::kNewModule);
   }
   if (!keeps_output || is_new) Restart();
   if (const double now_s = port().CurrentTime(input_.channel); clock_.IsFarAheadOf(now_s)) SetTime(now_s);

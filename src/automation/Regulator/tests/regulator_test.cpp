@@ -431,6 +431,33 @@ TEST(Regulator, GoesOffWhenAnotherModuleBecomesTheFirst) {
   EXPECT_TRUE(std::ranges::all_of(Trace(other).PortChanges(), [](const PortChange& c) { return c.lines == 0; }));
 }
 
+TEST(Regulator, DrivesNoOutputOfAModuleThatHasTakenItsOwnOnesPlace) {
+  const auto module = [](int serial, const QString& trace) {
+    return RigModule{.serial = serial, .inputs = {Dc(0)}, .dac_outputs = 1, .trace = ScratchPath(trace)};
+  };
+  const RigModule own = module(1, "own"), other = module(2, "other");
+  const Rig rig(own);
+  HostedProgram program("Regulator");
+  Client client;
+  const LivePublisher sensor("Sensor", 100, [](std::int64_t) { return 0.f; });
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(program.ProcessId()));
+  ASSERT_TRUE(panel.Edit<Settings>([&](Settings& s) {
+    s.input_channel_id = client.ChannelId(client.WaitForChannel("Sensor")).value();
+    s.out_max = s.set_value = 1000;
+  }));
+  program.SetParam(kOn, 0);
+  const auto peak_since = [](const RigModule& driven, double from_s) {
+    return Trace(driven).OutputBetween(0, from_s, TraceClock()).Peak();
+  };
+  ASSERT_TRUE(WaitFor([&, from_s = TraceClock()] { return peak_since(own, from_s) > 0.9; }));
+  const double replaced_s = TraceClock();
+  rig.Rewrite(other);
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Выход ЦАП теперь у другого модуля") == 1; }));
+  RunEventsFor(std::chrono::seconds(2));
+  EXPECT_EQ(peak_since(other, replaced_s), 0);
+}
+
 TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
   const Rig rig({.inputs = {Dc(1)}, .dac_outputs = 1});
   Client client;
