@@ -1,5 +1,6 @@
 #include "support/client/client.h"
 
+#include <QDeadlineTimer>
 #include <algorithm>
 #include <cmath>
 #include <stdexcept>
@@ -78,8 +79,10 @@ std::optional<std::vector<float>> Client::TryReadAt(int channel, double time_s, 
 std::vector<float> Client::ReadNext(int channel, int size, int decade) {
   std::vector<float> block(size);
   const auto is_input = [&] { return Kind(channel) == dataport::ChannelKind::kAdc; };
+  const QDeadlineTimer patience(kPatience);
   int code = dataport::ReadCode::kOverwritten;
   while (code == dataport::ReadCode::kOverwritten || (code == dataport::ReadCode::kHasNan && is_input())) {
+    Require(!patience.hasExpired(), QString("channel %1 has no block without a gap").arg(channel));
     const std::int64_t now = CurrentSample(channel);
     Require(now >= 0, QString("CurrentSample gave %1").arg(now));
     const std::int64_t lag = decade > 0 ? 2 * server::kDecadeLagSamples : 0;  // The reader's, and the filter's length.
