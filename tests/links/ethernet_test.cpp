@@ -192,15 +192,20 @@ TEST(EthernetLink, AModuleThatAnswersLateKeepsNoFastOneFromMeasuring) {
   client.ReadNext(client.WaitForChannel("Sig_2_1"), 100'000);
 }
 
-TEST(EthernetLink, AFirstModuleThatAnswersLateKeepsNoFastOneFromMeasuringWhereOthersWaitForASignal) {
-  const Rig rig({OnEthernet({.type = 14, .inputs = {Dc(0)}}, OwnAddress(), R"("replies": "late")"),
-                 {.type = 15, .rate_hz = 250'000, .bits = 32, .inputs = QStringList(8, Dc(1))},
-                 {.type = 17, .inputs = {Dc(0)}}});
-  Client client;
-  client.WaitForChannel("Sig_3_1");
-  ASSERT_EQ(QxOpen(17, 0) | QxSetEnableExtStartADC(17, 0, 1), kOk);
-  ASSERT_TRUE(WaitFor([] { return CountInJournal("сбор данных прерван") > 0; }));
-  client.ReadNext(client.WaitForChannel("Sig_2_1"), 100'000);
+TEST(EthernetLink, AFirstModuleThatAnswersLateKeepsNoFastOneFromMeasuringWhereOthersOrItselfWaitForASignal) {
+  for (const bool it_waits : {false, true}) {
+    SCOPED_TRACE(it_waits);
+    const Home home;
+    const Rig rig({OnEthernet({.type = 14, .inputs = {Dc(0)}}, OwnAddress(it_waits), R"("replies": "late")"),
+                   {.type = 15, .rate_hz = 250'000, .bits = 32, .inputs = QStringList(8, Dc(1))},
+                   {.type = 17, .inputs = {Dc(0)}}});
+    Client client;
+    client.WaitForChannel("Sig_3_1");
+    ASSERT_EQ(QxOpen(15, 0) | QxSetEnableExtStartADC(15, 0, it_waits), kOk);
+    ASSERT_EQ(QxOpen(17, 0) | QxSetEnableExtStartADC(17, 0, 1), kOk);
+    ASSERT_TRUE(WaitFor([] { return CountInJournal("сбор данных прерван") > 0; }));
+    client.ReadNext(client.WaitForChannel("Sig_2_1"), 100'000);
+  }
 }
 
 TEST(EthernetLink, WhoeverWaitsForASignalIsInTimeBehindSlowModulesAlsoWhereTheLastOfThemHasNoInputs) {

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <future>
 #include <span>
 
 #include "qxadc/device_type.h"
@@ -301,7 +302,7 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     if (!runs_on) {
       taken_.erase(module);
       const Clock::time_point asked_at = Clock::now();
-      is_delayed |= StartAdc(module, told);
+      is_delayed |= StartBesideOthers(module, told);
       Clock::now() - asked_at > kLongestUnread ? void(slow_.insert(module)) : void(slow_.erase(module));
     }
     if (told != StartMoment()) place(StartedBy(index), told);
@@ -335,6 +336,14 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     for (Run& run : adc_runs_) run.Retract();
     Stop();  // The next cycle starts them anew, and a module that does not answer then fails at once.
   }
+}
+
+bool Devices::StartBesideOthers(const Module& module, StartMoment& told) {
+  // Those that share its start signal have yet to be put in their place.
+  if (!slow_.contains(module) || module.info.adc_external_start != 0) return StartAdc(module, told);
+  std::future<bool> is_delayed = std::async(std::launch::async, [&] { return StartAdc(module, told); });
+  while (is_delayed.wait_for(kLongestUnread) != std::future_status::ready) ReadOverdue();
+  return is_delayed.get();
 }
 
 std::vector<int> Devices::StartOrder() const {

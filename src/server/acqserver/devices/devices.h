@@ -134,6 +134,9 @@ class Devices {
 
   /// Starts the modules that follow, or the others.
   void StartRuns(bool followers, const std::function<void()>& before_first_sample, const Placing& place);
+  /// While a slow module starts the others are read, so that no fast one goes round its ring. Returns whether a failure
+  /// held them up.
+  bool StartBesideOthers(const Module& module, qxadc::StartMoment& told);
   std::vector<int> StartOrder() const;
   /// By a source of its own, or by the start signal of another module that has one or is not known.
   bool KeepsStartTime(const qxadc::DeviceInfoBlock& block) const;
