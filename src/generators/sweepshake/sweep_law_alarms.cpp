@@ -25,11 +25,12 @@ constexpr double kForgettingS = 5;
 /// half an octave to eight octaves a minute does so in under 1 s.
 constexpr double kLongestNodeS = 3;
 /// In an approach a sensor has also come off when it only hums at the drive's frequency: it then never leaves what it
-/// gave for a weak drive by such a share, while that rises so many times, and to so many V for each g of the hum.
+/// gave for a weak drive by such a share, while that rises so many times, and to so many V for each g of the hum. With
+/// these two numbers the answer of 0.5 g/V shows in hum of any phase.
 constexpr double kWeakDriveMv = 10;
-constexpr double kSteadyShare = 0.2;
+constexpr double kSteadyShare = 0.15;
 constexpr double kLeastRise = 3;
-constexpr double kLeastVoltsPerG = 1;
+constexpr double kLeastVoltsPerG = 2;
 constexpr double kAudibleDriveMv = 40;
 
 std::optional<JournalEntry> ExcessOf(const Reading& reading, const shaker::SHAKERINFO& shaker, const QString& name) {

@@ -325,13 +325,13 @@ TEST(SweepLaw, ALooseSensorThatHumsAtTheFrequencyOfTheDriveGetsLittleOfIt) {
         run.law->TogglePause();
       }
       EXPECT_EQ(run.UntilAlarm(60).text, "Проверьте крепление датчика Стол");
-      EXPECT_LT(PeakOf(run.DriveOverLast(2)), 1.2 * std::max(40.0, 1000 * hum_g));
+      EXPECT_LT(PeakOf(run.DriveOverLast(2)), 1.2 * std::max(40.0, 2000 * hum_g));
     }
   }
 }
 
 TEST(SweepLaw, HumAtTheFrequencyOfTheDriveAsksNothingOfASoundSensor) {
-  for (const double g_per_volt : {2, 10}) {
+  for (const double g_per_volt : {0.6, 10.0}) {
     for (const double degrees : {0, 90, 180, 270}) {
       SCOPED_TRACE(testing::Message() << g_per_volt << ' ' << degrees);
       test::RigModule module = test::StandardShaker(g_per_volt);
