@@ -69,7 +69,7 @@ bool HostedModule::Publish() {
   const std::scoped_lock lock(publish_mutex_);
   if (withdrawn_) return false;
   // The revision is read first: an old one with a new block only costs a retry.
-  qxadc::ModuleState state{address_, serial_, module_->Link(), instance_, revision_, module_->GetData()};
+  qxadc::ModuleState state{address_, serial_, module_->Link(), instance_, revision_, module_->GetData(), OwnedLines()};
   state.block.dsp_number = address_.dsp;
   state.block.exclusive = exclusive_user_ != kNobody;
   table_.Publish(place_, state);
@@ -108,6 +108,8 @@ qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId use
     const SwitchedOn before = ReadSwitchedOn();
     reply.status = Perform(request, user, reply);
     NoteSwitching(before, user);
+    // Stored settings are nobody's drive.
+    if (request.operation == Operation::kWriteDigitalPort) NoteOwners(before, user);
     revision_ = NewNumber();
   } else {
     reply.status = Perform(request, user, reply);
@@ -129,6 +131,9 @@ void HostedModule::Forget(UserId user) {
       module_->GiveUpAnswer();
   }
   if (exclusive_user_ == user) SetExclusiveUser(kNobody);
+  for (std::atomic<UserId>& owner : owners_) {
+    if (owner == user) owner = kNobody;
+  }
   const SwitchedOn left_on = HeldBy(user);
   if (const std::uint32_t lines = LinesOf(left_on)) module_->ClearLinesWithNextCommand(lines);
   for (const Side side : {Side::kDac, Side::kAdc}) {
@@ -165,6 +170,12 @@ HostedModule::SwitchedOn HostedModule::HeldBy(UserId user) const {
   return Held([=](UserId switcher) { return switcher == user; });
 }
 
+std::uint32_t HostedModule::OwnedLines() const {
+  std::uint32_t lines = 0;
+  for (std::size_t line = 0; line < owners_.size(); ++line) lines |= std::uint32_t{owners_[line] != kNobody} << line;
+  return lines;
+}
+
 std::uint32_t HostedModule::LinesOf(const SwitchedOn& outputs) {
   return static_cast<std::uint32_t>((outputs & SwitchedOn(UINT32_MAX)).to_ulong());
 }
@@ -182,6 +193,15 @@ void HostedModule::NoteSwitching(const SwitchedOn& before, UserId user) {
     if (now[output] != before[output]) switchers_[output] = now[output] ? user : kNobody;
   }
   held_ = Held().to_ullong();
+}
+
+void HostedModule::NoteOwners(const SwitchedOn& before, UserId user) {
+  const SwitchedOn now = ReadSwitchedOn();
+  for (std::size_t line = 0; line < owners_.size(); ++line) {
+    std::atomic<UserId>& owner = owners_[line];
+    if (now[line] && !before[line] && owner == kNobody) owner = user;
+    if (!now[line] && owner == user) owner = kNobody;
+  }
 }
 
 Status HostedModule::SwitchOff(const SwitchedOn& outputs) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/waiting.h"
+#include "qxadc/client.h"
 #include "qxadc/device_type.h"
 #include "qxadc/rates.h"
 #include "qxadc/settings.h"
@@ -114,10 +115,23 @@ void device::NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::ui
   unsaved_->SetPort(type(), serial(), port);
 }
 
+std::uint32_t device::OwnedOutputs() const {
+  const std::optional<Identity> present = Present();
+  const auto state = present ? qxadc::client::State({present->type, present->dsp}) : std::nullopt;
+  return state ? state->owned_lines : 0;
+}
+
+void device::ForgetEndedPrograms() {
+  const std::uint32_t ended = overruled_ & ~OwnedOutputs();
+  replaced_.outputs.flags &= ~ended;
+  overruled_ &= ~ended;
+}
+
 void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
   const std::optional<int> module = place();
   const Lines present = digital_outputs();
   if (!module || !present) return;
+  ForgetEndedPrograms();
   // One by one, as a program may be switching another one, such as a heater's, at this moment.
   int code = dataport::Code::kOk;
   for (int line = 0, lines = digital_lines(); line < lines && code == dataport::Code::kOk; ++line) {
@@ -125,6 +139,7 @@ void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
     code = flags >> line & 1 ? control_->SetBitDigOutput(*module, line) : control_->ClrBitDigOutput(*module, line);
   }
   NoteLines(&PortEdits::outputs, *present, flags, mask);
+  overruled_ |= mask & ~flags & OwnedOutputs();
 }
 
 void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask) {
@@ -264,6 +279,7 @@ void device::stop_blink() {
 
 device::clipboard device::copy() {
   replaced_ = {};
+  overruled_ = 0;
   return port_edits();
 }
 
@@ -272,6 +288,7 @@ void device::paste(const clipboard& record) {
   const auto changed = [](const LineEdits& before, const LineEdits& now) {
     return before.lines & (before.flags ^ now.flags);
   };
+  ForgetEndedPrograms();
   const PortEdits before = std::exchange(replaced_, {});
   const PortEdits now = port_edits();
   const std::uint32_t outputs = changed(before.outputs, now.outputs);

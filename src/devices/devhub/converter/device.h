@@ -119,6 +119,10 @@ class device {
   std::vector<float> Frequencies(Side side) const;
   Lines ReadLines(int (Control::*getter)(int)) const;
   void NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask);
+  /// The outputs that some program has on, though another may have switched them off since.
+  std::uint32_t OwnedOutputs() const;
+  /// Counts the outputs as off before whose program has switched them off or ended since.
+  void ForgetEndedPrograms();
 
   static inline bool blinking_ = false;
 
@@ -128,7 +132,8 @@ class device {
   mutable bool has_icp_ = false;
   mutable std::optional<qxadc::DeviceInfoBlock> last_settings_;  ///< That were read: it may be away.
   std::unique_ptr<blinker> blinker_;
-  PortEdits replaced_;  ///< The lines that were set since the last copy, as they were before.
+  PortEdits replaced_;           ///< The lines that were set since the last copy, as they were before.
+  std::uint32_t overruled_ = 0;  ///< The outputs that were switched off since then while a program had them on.
 };
 
 }  // namespace qelora::devhub::converter

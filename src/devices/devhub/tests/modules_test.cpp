@@ -482,6 +482,32 @@ TEST(DigitalPort, CancelPutsALineBackAsItWasJustBeforeItsClick) {
   }
 }
 
+TEST(DigitalPort, CancelSwitchesALineOnAgainOnlyForAProgramThatStillHasItOn) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::Client client;
+  Hub hub;
+  for (const bool ends : {false, true}) {
+    for (int clicks = 1; clicks <= 3; ++clicks) {
+      for (int later_clicks = 0; later_clicks <= 2; ++later_clicks) {
+        SCOPED_TRACE(testing::Message() << ends << ' ' << clicks << ' ' << later_clicks);
+        std::optional<test::Process> program("client_peer");
+        program->WriteLine("connect");
+        program->WriteLine("line 0");
+        ASSERT_TRUE(test::WaitFor([&] { return client.GetDigOutput(0) == 1; }));
+        hub.Edit(kModuleRow, "cancel", [&](QWidget& dialog) {
+          QWidget& box = Control(Page(dialog, "Цифровой порт"), "output 1");
+          for (int click = 0; click < clicks; ++click) Click(box);
+          if (ends) program.reset();
+          test::RunEventsFor(std::chrono::milliseconds(600));  // Until the page shows that.
+          for (int click = 0; click < later_clicks; ++click) Click(box);
+        });
+        EXPECT_EQ(client.GetDigOutput(0), ends ? 0 : 1);
+        client.SetDigOutput(0, 0);
+      }
+    }
+  }
+}
+
 TEST(DigitalPort, ALineThatWasSetIsSavedOnceAlsoWhenItsModuleHasBeenAway) {
   const std::vector<test::RigModule> module{{.inputs = {Dc(0)}}};
   const std::vector<test::RigModule> other{{.serial = 15, .inputs = {Dc(0)}}};

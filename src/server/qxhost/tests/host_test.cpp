@@ -74,6 +74,29 @@ TEST(Rack, WhatADeadUserHasSwitchedOnGoesOffAndNothingElse) {
   EXPECT_EQ(std::to_array(left.pwm.running), (std::array{0, 1, 0}));
 }
 
+TEST(Rack, ALineIsOwnedUntilWhoeverSwitchedItOnSwitchesItOffOrEnds) {
+  constexpr qxadc::Address kAddress{6, 0};
+  const auto module =
+      std::make_shared<simulator::SimulatedModule>(simulator::ParseRig(test::RigText({{.type = kAddress.type}}))[0]);
+  Rack rack;
+  ASSERT_TRUE(rack.Plug(kAddress, 1, module));
+  const auto table =
+      qxadc::SharedMemory::Map(platform::FileDescriptor(::dup(rack.TableDescriptor())), sizeof(qxadc::ModuleTable));
+  const auto owned_after = [&](UserId user, std::uint32_t outputs) {
+    qxadc::DeviceInfoBlock block = module->GetData();
+    block.digital_output = outputs;
+    rack.Find(kAddress)->Serve({.operation = qxadc::Operation::kWriteDigitalPort, .block = block}, user);
+    return table->As<qxadc::ModuleTable>()->Read(kAddress)->owned_lines;
+  };
+  EXPECT_EQ(owned_after(1, 0b01), 0b01u);
+  EXPECT_EQ(owned_after(2, 0b11), 0b11u);
+  EXPECT_EQ(owned_after(3, 0b00), 0b11u);
+  EXPECT_EQ(owned_after(3, 0b01), 0b11u);
+  EXPECT_EQ(owned_after(1, 0b00), 0b10u);
+  rack.Find(kAddress)->Forget(2);
+  EXPECT_EQ(owned_after(3, 0b00), 0u);
+}
+
 /// The same in a stop.
 struct ModuleSlowToStop : SlowModule {
   using SlowModule::SlowModule;
