@@ -137,10 +137,20 @@ std::size_t ExponentLength(std::string_view line, std::size_t place) {
   return rest.size() > sign && IsDecimalDigit(rest[sign]) ? sign + 2 : 0;
 }
 
+/// Whether the cell holds one number and nothing else, be it beyond the range of a double.
+bool IsNumber(std::string_view cell) {
+  if (ParseWholeCell(cell)) return true;
+  std::string_view word = TakeCellWord(cell);
+  if (word.starts_with('+')) word.remove_prefix(1);
+  double number = 0;
+  const char* end = std::from_chars(word.data(), word.data() + word.size(), number).ptr;
+  return !word.empty() && end == word.data() + word.size() && TakeCellWord(cell).empty();
+}
+
 /// By the characters of the first cell.
 TableLine ClassifyLine(std::string_view line) {
   // Also one with a plus, a missing value, or the logarithm of an axis that starts at 0.
-  if (ParseWholeCell(line.substr(0, line.find('\t')))) return TableLine::kNumbers;
+  if (IsNumber(line.substr(0, line.find('\t')))) return TableLine::kNumbers;
   bool number = false;
   bool date = false;
   bool keys = false;
@@ -250,6 +260,15 @@ std::optional<double> ParsePlainDecimal(std::string_view cell) {
   return negative ? -size : size;
 }
 
+/// "1.#QNAN0", "-1.#IND00" or "1.#INF00", as older Windows programs write what is no finite number.
+std::optional<double> ParseWindowsSpecial(std::string_view cell) {
+  const bool negative = cell.starts_with('-');
+  cell.remove_prefix(negative);
+  if (!cell.starts_with("1.#") || cell.size() < 4 || !std::isalpha(std::uint8_t(cell[3]))) return std::nullopt;
+  if (!cell.substr(3).starts_with("INF")) return std::numeric_limits<double>::quiet_NaN();
+  return negative ? -HUGE_VAL : HUGE_VAL;
+}
+
 struct CellValue {
   double value = 0;      ///< Within the range of a float, or infinite, or NaN.
   bool is_whole = true;  ///< The cell holds no more than this.
@@ -261,6 +280,7 @@ std::optional<CellValue> ReadCellValue(std::string_view cell) {
   constexpr double kLargest = std::numeric_limits<float>::max();
   if (cell.starts_with('+')) cell.remove_prefix(1);
   if (const std::optional<double> plain = ParsePlainDecimal(cell)) return CellValue{*plain};
+  if (const std::optional<double> special = ParseWindowsSpecial(cell)) return CellValue{*special};
   double number = 0;
   const auto [end, error] = std::from_chars(cell.data(), cell.data() + cell.size(), number);
   const bool is_whole = end == cell.data() + cell.size();
@@ -433,13 +453,55 @@ class TableRowReader {
   std::size_t blanks_left_;
 };
 
+/// How many words a line has, and 0 when it has a tab.
+std::size_t CountWords(std::string_view line) {
+  std::size_t count = 0;
+  while (!TakeCellWord(line).empty()) ++count;
+  return line.empty() ? count : 0;
+}
+
+/// The same for a line that has nothing but numbers.
+std::size_t CountNumbers(std::string_view line) {
+  std::size_t count = 0;
+  for (std::string_view word; !(word = TakeCellWord(line)).empty(); ++count) {
+    if (!IsNumber(word)) return 0;
+  }
+  return line.empty() ? count : 0;
+}
+
+/// Whether the first cell is "05.03.2011" or "2011-03-05". "1.1.2" may be a point's number, "2019.1.2" a version, and
+/// "12-05-1234" an article.
+bool BeginsWithDay(std::string_view line) {
+  const std::string_view cell = TakeUntil(line, '\t');
+  std::string_view rest = cell;
+  const auto [values, digits, count] = SplitDateFields(TakeCellWord(rest));
+  const bool is_year_first = digits == std::array{4, 2, 2, 0};
+  const int century = values[is_year_first ? 0 : 2] / 100;
+  return (is_year_first || digits == std::array{2, 2, 4, 0}) && (century == 19 || century == 20) && IsTableDate(cell);
+}
+
+/// By the lines around it too, where a row could also be a text: "+7 495 123 45 67" above a table is none of its rows.
+TableLine ClassifyHeaderLine(std::string_view previous, std::string_view line, std::string_view rest) {
+  const TableLine kind = ClassifyLine(line);
+  const std::string_view next = rest.substr(0, rest.find('\n'));
+  if (kind == TableLine::kNumbers && BeginsWithDay(line) && (IsBlank(rest) || BeginsWithDay(next))) {
+    return TableLine::kDates;
+  }
+  if (kind != TableLine::kText && kind != TableLine::kKeys) return kind;
+  const std::size_t numbers = CountNumbers(line);
+  const bool is_row = numbers > 0 && numbers == (IsBlank(rest) ? CountWords(previous) : CountNumbers(next));
+  return is_row ? TableLine::kNumbers : kind;
+}
+
 /// Goes on to the first row, and returns of what kind it is. `take` is given each line before it.
 TableLine PassHeader(TableLines& lines, const std::function<void(std::string_view, TableLine)>& take) {
   const std::size_t rows_after = PlaceOfTableDate(lines.Ahead());
   TableLine kind = TableLine::kText;
+  std::string previous;
   for (std::size_t place = 0; !lines.AtEnd(); lines.Next()) {
     const std::string_view line = lines.Line();
-    kind = ClassifyLine(line);
+    kind = ClassifyHeaderLine(previous, line, lines.Ahead().substr(std::min(line.size() + 1, lines.Ahead().size())));
+    previous = line;
     const bool is_row = kind == TableLine::kNumbers || kind == TableLine::kDates;
     if (is_row && place >= rows_after) break;
     place += line.size() + 1;

@@ -62,6 +62,15 @@ TEST(DtuReader, RowsAreReadAsTheyWereMeant) {
       {"x\ty\n-inf\t1\n2\tInfo\n", {{-HUGE_VALF, 2}, {1, kNone}}},
       {"x\ty\n NaN\t1\n+2\t+3\n", {{kNone, 2}, {1, 3}}},
       {"+5 В\ty\n+1.5E-03\t1\n", {{1.5e-3f}, {1}}},
+      {"x y\n nan +1e+00\n+2 +3\n", {{kNone, 2}, {1, 3}}},
+      {"x y\n1 +1.5\n", {{1}, {1.5}}},
+      {"+24 +48\nV V\n1 2\n", {{1}, {2}}},
+      {"+7 495 123 45 67\n1 2\n", {{1}, {2}}},
+      {"x\ty\n-1.#INF00\t1.#INF\n1.#QNAN0\t-1.#IND\n", {{-HUGE_VALF, kNone}, {HUGE_VALF, kNone}}},
+      {"x\ty\n1e300\t1\n+1e300\t2\n", {{HUGE_VALF, HUGE_VALF}, {1, 2}}},
+      {"x\ty\n1.7976931348623157e+308\t1\n", {{HUGE_VALF}, {1}}},
+      {"x\ty\n1e-400\t1\n", {{0}, {1}}},
+      {"x\ty\n+1e-400\t1\n", {{0}, {1}}},
       {"7\n8\n\n", {{7, 8}}},
       {"1 \t 2\t\r\r\n3\t x\t\r\r\n", {{1, 3}, {2, kNone}}},
       {"1\t2\t3\n\t\t6\n", {{1}, {2}, {3, 6}}},
@@ -202,6 +211,22 @@ TEST(DtuReader, DatesAreDaysFromTheEndOf1899) {
   const DtuTable table = ParseDtu("Время\tA\nч\tВ\n2011/03/05  18:00:00#750\t1\n");
   EXPECT_THAT(table.dates, ElementsAre(testing::DoubleNear(kDay + 0.75 + 0.25 / 86400, 1e-8)));
   EXPECT_EQ(table.date_name + table.date_unit + table.columns.at(0).name, "ВремячA");
+}
+
+TEST(DtuReader, OnlyAWholeDayWithAFullYearIsNoNumber) {
+  for (const char* days : {"05.03.2011\t1\n06.03.2011\t2\n", "2011-03-05\t1\n2011-03-06\t2\n", "05.03.2011\t1\n"}) {
+    const DtuTable table = ParseDtu(QByteArray("Дата\tA\nд\tВ\n") + days);
+    ASSERT_FALSE(table.dates.empty()) << days;
+    EXPECT_EQ(table.dates[0], 40607) << days;
+    EXPECT_TRUE(table.is_whole) << days;
+  }
+  for (const char* numbers :
+       {"1.1.1\t1\n1.1.2\t2\n", "1-1-2\t1\n1-1-3\t2\n", "6.4.2\t1\n6.5.0\t2\n", "05.03.11\t1\n",
+        "2019.1.2\t1\n2019.1.3\t2\n", "12-05-1234\t1\n12-05-1235\t2\n", "05.03.2011\nx\ty\n1\t2\n"}) {
+    const DtuTable table = ParseDtu(QByteArray("Точка\tA\n№\tВ\n") + numbers);
+    EXPECT_THAT(table.dates, IsEmpty()) << numbers;
+    EXPECT_FALSE(table.is_whole) << numbers;
+  }
 }
 
 }  // namespace

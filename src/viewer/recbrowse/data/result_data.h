@@ -68,7 +68,7 @@ struct ResultData {
   QString x_name;               ///< Of the dates.
   QString x_unit;
   QStringList info_lines;           ///< With the blanks around them that only the file shows.
-  formats::DtuGraphSettings graph;  ///< Without the curves, whose looks are with their columns.
+  formats::DtuGraphSettings graph;  ///< Of the curves only those without a column.
   GraphFocus focus;
   /// All formulas that were computed, in their order.
   std::vector<AppliedFormula> applied_formulas;

@@ -99,11 +99,16 @@ void AppendKeys(std::string& text, const ResultData& data) {
   QStringList lines = data.graph.common_keys;
   // Charts end each of these lines with a blank, reports none.
   const QString end = !lines.isEmpty() && lines[0].endsWith(' ') ? " " : "";
+  const auto has_curve = [](const Column& column) { return column.number == kXColumn || column.look; };
+  // Then a chart's own indexes, which leave out the curves that it did not show, are read as the columns' places.
+  const bool one_for_each = data.graph.curves.empty() && std::ranges::all_of(data.columns, has_curve);
   for (int curve = 0; const Column& column : data.columns) {
     if (column.number == kXColumn) continue;
+    if (one_for_each) curve = std::max(curve, column.look->index);
     if (column.look) lines << formats::CurveKeys({curve, column.look->color, column.look->line_width}) + end;
     ++curve;
   }
+  for (const auto& [place, curve] : data.graph.curves) lines << formats::CurveKeys(curve) + end;
   for (const QString& line : lines) text += line.toStdString() + "\r\n";
 }
 
@@ -165,6 +170,12 @@ void AppendCell(std::string& text, const Series<float>& values, int row, bool mi
   }
 }
 
+/// Whether the text is read as the moment that the row has. Where dates have milliseconds, all are written anew.
+bool IsTextOfDate(std::string_view cell, const ResultData& data, DateStyle style, int row) {
+  return style != DateStyle::kMilliseconds && data.date_lead == 0 && formats::IsTableDate(cell) &&
+         formats::ParseTableDate(cell) == data.x_dates[row];
+}
+
 /// Whether the text is read as the value that the row has.
 bool IsTextOf(std::string_view cell, const Series<float>& values, int row) {
   const std::optional<double> number = formats::ParseWholeCell(cell);
@@ -177,7 +188,11 @@ bool IsTextOf(std::string_view cell, const Series<float>& values, int row) {
 void AppendTableRow(std::string& text, const ResultData& data, DateStyle dates, int row,
                     std::span<const std::string_view> written) {
   if (data.HasDates()) {
-    if (data.x_dates.Has(row)) AppendFileDate(text, data.Moment(row), dates);
+    if (data.x_dates.Has(row) && !written.empty() && IsTextOfDate(written[0], data, dates, row)) {
+      text += written[0];
+    } else if (data.x_dates.Has(row)) {
+      AppendFileDate(text, data.Moment(row), dates);
+    }
     text += '\t';
   }
   for (const Column& column : data.columns) {
@@ -222,8 +237,7 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   int number = data.HasDates() ? kXColumn + 1 : kXColumn;
   for (auto& [name, unit, values] : table.columns) {
     Column column{.number = number++, .name = name, .unit = unit, .values = Series(std::move(values))};
-    const auto look = table.graph.curves.find(column.number - 1);
-    if (look != table.graph.curves.end()) column.look = look->second;
+    if (const auto look = table.graph.curves.extract(column.number - 1)) column.look = look.mapped();
     data.columns.push_back(std::move(column));
   }
   if (Column* x = data.FindColumn(kXColumn)) {
@@ -236,7 +250,6 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   data.x_unit = table.date_unit;
   data.info_lines = table.info_lines;
   data.graph = table.graph;
-  data.graph.curves.clear();
   data.is_whole = table.is_whole;
   data.has_nan_texts = table.has_nan_texts;
   data.name_cells = std::move(table.name_cells);

@@ -107,6 +107,9 @@ constexpr std::pair<const char*, const char*> kTables[] = {
      "#TydeYData 1 #TypeXAxis 1 #TypeYAxis 2 #MathLX 1.000000e+000 #MathDX 1.000000e+002 #MathLY 0.000000e+000 "
      "#MathDY 1.200000e+002 #ClrFon 15724527 \n#ind 0 #ClrGrf 2105536 #LineWidth 2 \n"
      "Частота\tУровень\nГц\tдБ(1.0 мкВ)\n1.000000\t60.250000\n2.000000\t-3.40282e+038\n3.000000\t0.12345678\n"},
+    {"norm",
+     "#TydeYData 0 #TypeXAxis 0 #TypeYAxis 0 \n#ind 0 #ClrGrf 255 #LineWidth 2 \n#ind 3 #ClrGrf 65280 #LineWidth 1 \n"
+     "Частота\tУровень\tНорма\nГц\tmV\tmV\n1\t60.25\t50\n2\t1.5\t50\n"},
     {"chart",
      "#TydeYData 0 #TypeXAxis 0 #TypeYAxis 1 #MathLX 0.000000e+000 #MathDX 1.000000e+002 #MathLY -3.000000e+000 "
      "#MathDY 5.000000e+000 #ClrFon 16777215 \n#ind 0 #ClrGrf 255 #LineWidth 1 \n#ind 1 #ClrGrf 65280 #LineWidth 1 \n"
@@ -132,6 +135,9 @@ constexpr std::pair<const char*, const char*> kTables[] = {
      "Журнал\n\nF\tA\t\nГц\tмВ\t\n1.049841e-005\t1414.213562\t\n5.000000e+001\t8.589973e+009\t\n"
      "1.049841e+002\t1.049841e-005\t\n"},
     {"commas", "a\n\nF\tA\nГц\tмВ\n0\t0,5\n1,5\t123456,789\n3\t-3,40282e+038\n"},
+    {"days", "a\n\nДата\tA\nд\tмВ\n05.03.2011\t1\n06.03.2011\t2\n"},
+    {"times", "a\n\nВремя\tA\nч\tмВ\n12:30\t1\n12:31\t2\n"},
+    {"overflow", "a\n\nF\tA\nГц\tмВ\n1.#INF00\t-1.#IND00\n2\t1\n3\t1.#QNAN0\n"},
     {"orbit", "\n\n\n\n\n\n\n\n-0.001000\t1.000000\t2.000000\t3.000000\n0.000000\t4.000000\t5.000000\tnan\n"}};
 
 TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
@@ -139,6 +145,7 @@ TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
   for (const auto& [name, text] : kTables) {
     const QString path = Table(QString(name) + ".dtu", "\xEF\xBB\xBF" + QByteArray(text).replace("\n", "\r\n"));
     Open(path);
+    ASSERT_TRUE(Data().is_whole) << name;
     const int column = Data().HasDates() ? 1 : 0;
     View().Document()->EditValues([&](ResultData& data) {
       data.ObtainColumn(column).values.Set(kEditedRow, 77);
@@ -152,6 +159,15 @@ TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
     Command("save").trigger();
     EXPECT_EQ(ReadFile(path).mid(3).replace("\r\n", "\n"), expected.join('\n')) << name;
   }
+}
+
+TEST_F(Files, AReportWithoutRowsKeepsItsCurves) {
+  const QByteArray text =
+      "\xEF\xBB\xBF#Osc 0 #Narrowspec 1\r\n#ind 0 #ClrGrf 156 #LineWidth 2\r\nВремя\tСтол\r\nс\tg\r\n";
+  const QString path = Table("empty.dtu", text);
+  Open(path);
+  Command("save").trigger();
+  EXPECT_EQ(ReadFile(path), text);
 }
 
 TEST_F(Files, TheFirstRowStaysARowWhenItsFirstColumnIsDeleted) {
