@@ -213,7 +213,10 @@ TEST(ChanmathRates, EqualTonesOfModulesWithOtherRatesCancelAlsoAfterAPause) {
       return client.GetData(channel, 0, now_s, difference) >= 0 && dsp::HasNan(difference) &&
              dsp::AllFinite(std::span(difference).last(kAfterPause));
     })) << rate_hz;
-    EXPECT_TRUE(std::ranges::none_of(difference, [](float mv) { return std::abs(mv - 1000) > 5; })) << rate_hz;
+    // By the known rate 33,333.3 Hz begins after the pause up to 0.04 µs off for each second before it.
+    const double tolerance_mv = 5 + 0.5 * client.CurrentTime(0);
+    EXPECT_TRUE(std::ranges::none_of(difference, [&](float mv) { return std::abs(mv - 1000) > tolerance_mv; }))
+        << rate_hz;
   }
 }
 
