@@ -10,10 +10,12 @@ namespace {
 using shaker::kRefusalColor;
 
 /// In the approach a sensor has come off when it gives less than so many g/V after that time, or only noise under that
-/// drive, or nothing that follows it where so many g/V would show.
+/// drive, or nothing that follows it where so many g/V would show. One that gives so many times what it did at rest is
+/// no such: the clocks of two computers may be too far apart to tell.
 constexpr double kLooseSensorTransfer = 0.5;
 constexpr std::chrono::seconds kLongestBlindApproach{10};
 constexpr double kAudibleDriveMv = 40;
+constexpr double kClearlyOverRest = 2;
 /// Or when it gives no more than for the first, weak drive, although this one is near to what the level took before,
 /// and less than such a share of what is due to it.
 constexpr double kNearUsual = 0.5;
@@ -60,8 +62,10 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsInApproach(const Meas
       measured.transfer_g_v < kLooseSensorTransfer && clock().Now() - first_drive_ > kLongestBlindApproach;
   const bool is_audible = measured.drive_rms_mv > kAudibleDriveMv;
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {
-    return is_blind || (is_audible && (measured.rows[row].band_rms < rest_->noise_reference ||
-                                       meter_.LacksAnswer(row, kLooseSensorTransfer)));
+    const double heard_g = measured.rows[row].band_rms;
+    return is_blind || (is_audible &&
+                        (heard_g < rest_->noise_reference || (heard_g < kClearlyOverRest * rest_->rows[row].band_rms &&
+                                                              meter_.LacksAnswer(row, kLooseSensorTransfer))));
   });
 }
 

@@ -432,6 +432,14 @@ TEST(RandomLaw, ASoundTableWhoseNoiseAtRestGoesAwayInTheApproachIsNoLooseSensor)
   }
 }
 
+TEST(RandomLaw, ASensorOfAnotherComputerWhoseClockIsHalfASecondOffReachesTheLevel) {
+  test::RigModule module = Table();
+  module.inputs = {test::Sum({test::Loop(0, test::kShakerVoltsPerG, 0.5), test::Noise(0.001, 1)})};
+  TestRun run({.points = {{20, 0.0005}, {2000, 0.0005}}, .stages = {{3000, 100, true}}}, module);
+  run.ReachLevel();
+  EXPECT_EQ(run.NextAlarm(10), "");
+}
+
 TEST(RandomLaw, ANarrowNoiseThatIsQuietForAMomentIsNoLooseSensor) {
   test::RigModule module = Table({});
   module.inputs = {test::Sum({module.inputs[0], test::Noise(0.0028, 2)})};  // A tenth of the level.
