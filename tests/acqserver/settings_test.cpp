@@ -149,6 +149,22 @@ TEST(DevicesCfg, AModuleThatWasWithoutPowerWhileTheServerLookedGetsItsStoredRate
   EXPECT_THAT(rates_after_look(), ElementsAre(50'000, 50'000)) << "another one may have the same serial number";
 }
 
+TEST(DevicesCfg, AModuleThatWasHeldExclusivelyWhenItsRateWasStoredGetsItAtTheNextLook) {
+  const RigModule module{.inputs = {Dc(0)}};
+  const Rig rig(module);
+  Client client;
+  formats::DeviceConfig device = DeviceAsItIs(1);
+  device.settings.Rate /= 2;
+  device.channels = {{.id = 0, .name = "Ось X", .units = "mV"}};
+  ASSERT_EQ(qxadc::QxOpen(15, 0) | qxadc::QxExclusive1Open(15, 0), qxadc::kOk);
+  SaveDevicesConfig(device);
+  client.WaitForChannel("Ось X");
+  ASSERT_EQ(client.Frequency(0), 25'000);
+  ASSERT_EQ(qxadc::QxExclusive1Close(15, 0) | qxadc::QxClose(15, 0), qxadc::kOk);
+  rig.Rewrite({module, {.serial = 7, .inputs = {Dc(0)}}});
+  EXPECT_TRUE(WaitFor([&] { return client.Frequency(0) == 50'000; }));
+}
+
 TEST(Calibration, RecordsAreCountedThroughADigitalModule) {
   const Rig rig({{.type = 14, .inputs = {Dc(5), Dc(0)}, .more_keys = R"("digital_mode": true)"},
                  {.type = 15, .inputs = {Dc(1), Dc(1)}}});
