@@ -99,7 +99,7 @@ class Instrument : public CDialog_QEL {
   virtual void CollectSettings(Settings& /*settings*/) {}
 
   // For a program with an `AwaitedChannel`: its `Take` for a block from outside, and its `Name` for one that leaves.
-  virtual void TakeChannels(const Settings& /*settings*/) {}
+  virtual void TakeChannels(Settings& /*settings*/) {}
   virtual void NameChannels(Settings& /*settings*/) const {}
 
   void KeepChosen(ChannelList& present) const final { chosen_.KeepIn(present); }

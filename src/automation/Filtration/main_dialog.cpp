@@ -106,7 +106,7 @@ void MainDialog::SetDefaults(Settings& settings) {
   }
 }
 
-void MainDialog::TakeChannels(const Settings& settings) {
+void MainDialog::TakeChannels(Settings& settings) {
   for (int filter = 0; const FilterRecord& record : settings.filters) {
     sources_[filter++].Take(record.channel, record.channel_id);
   }

@@ -24,7 +24,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void SetDefaults(Settings& settings) override;
   void Validate(Settings& wanted) const override { filtration::Validate(wanted, settings(), channels(), sources_); }
   void CollectSettings(Settings& settings) override { settings.column_widths = table_->ColumnWidths(); }
-  void TakeChannels(const Settings& settings) override;
+  void TakeChannels(Settings& settings) override;
   void NameChannels(Settings& settings) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;

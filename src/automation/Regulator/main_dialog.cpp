@@ -108,7 +108,7 @@ void MainDialog::LayOut() {
   face->setRowStretch(1, 1);
 }
 
-void MainDialog::TakeChannels(const Settings& settings) {
+void MainDialog::TakeChannels(Settings& settings) {
   const auto& [index, id] = std::tie(settings.input_channel, settings.input_channel_id);
   // The loop must not close over whatever now stands at a record's place.
   awaited_.Take(id == index ? -1 : index, id);

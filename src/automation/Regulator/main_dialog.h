@@ -21,7 +21,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
  private:
   void Validate(Settings& settings) const override { regulator::Validate(settings, awaited_, channels()); }
-  void TakeChannels(const Settings& settings) override;
+  void TakeChannels(Settings& settings) override;
   void NameChannels(Settings& settings) const override {
     awaited_.Name(settings.input_channel, settings.input_channel_id, channels());
   }

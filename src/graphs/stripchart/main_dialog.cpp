@@ -110,7 +110,7 @@ void MainDialog::CollectSettings(Settings& settings) {
   if (settings.Scrolls()) settings.axis_position = static_cast<float>(recording_.Elapsed());
 }
 
-void MainDialog::TakeChannels(const Settings& settings) {
+void MainDialog::TakeChannels(Settings& settings) {
   const Rows& rows = settings.rows;
   for (int row = 0; row < kMostRows; ++row) measured_[row].Take(rows.channels[row], rows.channel_ids[row]);
 }

@@ -27,7 +27,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   void Validate(Settings& settings) const override;
   void CollectSettings(Settings& settings) override;
-  void TakeChannels(const Settings& settings) override;
+  void TakeChannels(Settings& settings) override;
   void NameChannels(Settings& settings) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OpenParameters() override;

@@ -131,6 +131,8 @@ class MultiMeter : public frame::Instrument<Settings> {
         current.settings.channel = this->channels().Find(named_id).value_or(current.settings.channel);
       }
       const bool is_away = is_named && this->channels()[current.settings.channel].id != named_id;
+      const bool is_from_outside =
+          source == frame::SettingsSource::kFile || (source == frame::SettingsSource::kPanel && !is_named);
       const frame::ChannelInfo former = current.channel;
       if (is_away) {
         this->multi_reader().AwaitChannel({.id = named_id});
@@ -145,13 +147,10 @@ class MultiMeter : public frame::Instrument<Settings> {
         this->ReportMessage("Переходим на канал - " + current.channel.name);
       }
       if (current.channel.from_record) {
-        if (!current.live) {
-          // At a start `former` is blank, and `live_place` is known from the file.
-          if (former.id != frame::kUnknownChannelId) current.live_place = before.channel;
-          current.live = former;
-        }
-      } else if (is_named && source == frame::SettingsSource::kFile && this->channels().IsRecord()) {
-        // Beside a record only a twin may be listed of what a file names.
+        // At a start `former` is blank, and only a place is known.
+        if (!current.live) current.live = former;
+      } else if (this->channels().IsRecord() && is_from_outside) {
+        // Beside a record only a twin may be listed of what a file names, and a place without a name is a live one.
         current.live = {.id = named_id, .is_away = true};
       } else {
         current.live.reset();
@@ -203,21 +202,36 @@ class MultiMeter : public frame::Instrument<Settings> {
     return block;
   }
 
-  /// A block without identities that the panel sends beside a record names a live place, as `NameChannels` does.
-  void TakeChannels(const Settings& settings) override {
-    if constexpr (!requires { settings.channel_id; }) {
-      Record& current = records_[current_];
-      const int known_place = current.live ? current.live_place : current.settings.channel;
-      if (!this->IsInitialised() || !this->channels().IsRecord() || settings.channel == known_place) return;
+  /// What the panel gets names live places, and so does what it sends, also beside a record. Its own block changes
+  /// nothing.
+  void TakeChannels(Settings& settings) override {
+    if (!this->IsInitialised()) return;
+    Record& current = records_[current_];
+    Settings own = this->settings();
+    NameChannels(own);
+    bool is_own = settings.channel == own.channel;
+    if constexpr (requires { settings.channel_id; }) {
+      // The channel may have stood elsewhere when the panel got the block.
+      const bool is_known = own.channel_id != frame::kUnknownChannelId;
+      const bool has_moved = is_known && this->channels()[settings.channel].id != own.channel_id;
+      is_own = settings.channel_id == own.channel_id && (is_own || has_moved);
+      if (is_own) settings.channel_id = current.channel.id;
+    } else if (!is_own && this->channels().IsRecord()) {
       current.live.emplace();
+    }
+    if (is_own) {
+      settings.channel = current.settings.channel;
+    } else if (this->channels().IsRecord()) {
       current.live_place = settings.channel;
     }
   }
 
   void NameChannels(Settings& settings) const override {
-    if (!record().live) return;
+    if (!record().live && !this->channels().IsRecord()) return;
     settings.channel = record().live_place;
-    if constexpr (requires { settings.channel_id; }) settings.channel_id = record().live->id;
+    if constexpr (requires { settings.channel_id; }) {
+      if (record().live) settings.channel_id = record().live->id;
+    }
   }
 
   bool SaveParameters() override {
@@ -280,7 +294,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     RestartAfter(traits_.command_pause);
     if (this->multi_reader().AddChannel(channel) == frame::CThreadDataportmulti::kListFull) return;
     const int index = std::ssize(records_);
-    records_.emplace_back().settings.channel = channel;
+    Record& added = records_.emplace_back();
+    added.settings.channel = added.live_place = channel;
     LookAtChannel(index);
     Journal("Добавление канала - %1", channel);
     ShowRecord(index);
@@ -341,6 +356,7 @@ class MultiMeter : public frame::Instrument<Settings> {
     } else if (listed) {
       record.channel = this->channels()[*listed];
       record.settings.channel = *listed;
+      if (!this->channels().IsRecord()) record.live_place = *listed;
     } else {
       record.channel.is_away = true;
     }

@@ -63,13 +63,6 @@ MainDialog::MainDialog()
 void MainDialog::Validate(Settings& wanted) const {
   wanted.header.word = InstanceNumber();
   const frame::ChannelInfo& measured = record().channel;
-  // The panel may send a block that it got when the channel stood elsewhere, or beside the record that is being played.
-  const std::int32_t known_id = record().live ? record().live->id : measured.id;
-  if (known_id != frame::kUnknownChannelId && wanted.channel_id == known_id &&
-      channels()[wanted.channel].id != known_id) {
-    wanted.channel = record().settings.channel;
-    wanted.channel_id = measured.id;
-  }
   const bool is_named = wanted.channel_id != settings().channel_id && wanted.channel_id != measured.id;
   if (!record().HasChannel() || wanted.channel != record().settings.channel || is_named) {
     return dcgauge::Validate(wanted, settings(), channels());

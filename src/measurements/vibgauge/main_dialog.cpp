@@ -46,9 +46,9 @@ std::optional<QByteArray> MainDialog::LoadParameters() {
 
 bool MainDialog::SaveParameters() {
   if (!MultiMeter::SaveParameters()) return false;
-  const bool is_played = record().live.has_value();
-  const frame::StoredChannel channel{is_played ? record().live_place : settings().channel,
-                                     is_played ? record().live->id : record().channel.id};
+  Settings stored = settings();
+  NameChannels(stored);
+  const frame::StoredChannel channel{stored.channel, record().live ? record().live->id : record().channel.id};
   return frame::SaveChannels(SettingsPath(), {&channel, 1});
 }
 

@@ -268,7 +268,13 @@ TEST_F(Dcgauge, IsBackOnItsChannelAfterARecordWhoseChannelWasChosen) {
 TEST_F(Dcgauge, IsOnALiveChannelAfterTheRecordInWhichItWasFirstStarted) {
   const LaggingRecord record(*client_, "Tone1");
   ASSERT_TRUE(WaitFor([&] { return client_->IsFileGPS() == 2; }));
-  std::optional<RunningDialog<MainDialog>> first(std::in_place), second(std::in_place);
+  std::optional<RunningDialog<MainDialog>> first(std::in_place);
+  Choose(Control<QComboBox>(*first, "channel"), 1);
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  panel.SendSettings(panel.RequestSettings().data);
+  EXPECT_TRUE(first->windowTitle().endsWith(" - Tone2")) << qPrintable(first->windowTitle());
+  std::optional<RunningDialog<MainDialog>> second(std::in_place);
   EXPECT_TRUE(second->windowTitle().endsWith(" - Tone1")) << qPrintable(second->windowTitle());
   first.reset();
   first.emplace();
@@ -290,7 +296,9 @@ TEST_F(Dcgauge, TurnsToTheChannelThatABlockNamesWhereverItStands) {
   EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
   name_second();
   EXPECT_TRUE(WaitForReading(Control(meter, "value"), 8, 0)) << "in the place of the one that is away";
-  meter.Edit([](Settings& s) { ++s.channel; });
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  EXPECT_TRUE(panel.Edit<Settings>([](Settings& s) { ++s.channel; }));
   EXPECT_TRUE(meter.windowTitle().endsWith(" - Second")) << "by a block that was made beside the other one";
 
   Choose(Control<QComboBox>(meter, "channel"), 0);

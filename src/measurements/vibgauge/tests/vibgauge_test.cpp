@@ -435,6 +435,43 @@ TEST_F(Vibgauge, IsAfterARecordOnTheChannelThatThePanelHasSentMeanwhile) {
   }
 }
 
+TEST_F(Vibgauge, IsAfterARecordWhereItsFileSaysAlsoWhenAnotherChannelStandsThereInTheRecord) {
+  Client client;
+  const Publisher first("First", 1000, "g"), second("Second", 1000, "g");
+  const int place = client.WaitForChannel("First");
+  const LaggingRecord record(client, "Tone1\nCONVERT g");
+  ASSERT_TRUE(WaitFor([&] { return client.FindChannelByName("Second") == place; }));
+  std::optional<RunningDialog<MainDialog>> meter(std::in_place);
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  EXPECT_TRUE(panel.Edit<Settings>([&](Settings& s) { s.channel = place; }));
+  meter.reset();
+  meter.emplace();
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  EXPECT_TRUE(WaitFor([&] { return meter->windowTitle().endsWith(" - First"); })) << qPrintable(meter->windowTitle());
+}
+
+TEST_F(Vibgauge, IsOnAnothersResultByABlockThatThePanelGotInARecord) {
+  Client client;
+  RunningDialog<MainDialog> meter;
+  const Publisher result("Result", 1000, "g");
+  ASSERT_TRUE(WaitFor([&] { return Control(meter, "channel").property("TextString") == "Sensor 1;Sensor 2;Result;"; }));
+  Pick(meter, "channel", 2);
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  const int place = meter.settings().channel;
+  const LaggingRecord record(client, "Tone1\nCONVERT g");
+  ASSERT_TRUE(WaitFor([&] { return meter.settings().channel == place - 1; })) << "The record has a channel less.";
+  const QByteArray block = panel.RequestSettings().data;
+  panel.SendSettings(block);
+  EXPECT_TRUE(meter.windowTitle().endsWith(" - Result")) << qPrintable(meter.windowTitle());
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitFor([&] { return meter.settings().channel == place; }));
+  Pick(meter, "channel", 0);
+  panel.SendSettings(block);
+  EXPECT_TRUE(meter.windowTitle().endsWith(" - Result")) << qPrintable(meter.windowTitle());
+}
+
 TEST_F(Vibgauge, ServesManyChannelsForAHost) {
   HostedProgram meter("vibgauge");
   meter.SetParam(-1, 2);
