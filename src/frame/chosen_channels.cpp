@@ -58,7 +58,7 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     // What goes out to the panel names live places, and so does what comes back.
     const bool is_from_panel = source == SettingsSource::kPanel;
     const int known_index = is_from_panel && !choice.is_in_place ? choice.place : IndexIn(choice, shown);
-    if (is_edit && is_known && (!has_index || index == known_index)) continue;
+    if ((is_edit || is_from_panel) && is_known && (!has_index || index == known_index)) continue;
     if (is_from_panel && AreBesideBlock() && shown.IsRecord()) {
       choice.place = index;
       choice.is_place_chosen = true;
@@ -72,6 +72,7 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     const bool has_id = id != kUnknownChannelId && (id != 0 || (!has_index && shown.IsRecord()));
     if (!has_id && is_start) {
       choice.place = index;
+      choice.is_place_chosen = AreBesideBlock() && source == SettingsSource::kFile;
     } else if (!has_id || (is_edit && is_known)) {
       shown.Resolve(index);
       if (shown[index].from_record) {

@@ -65,7 +65,7 @@ class ChosenChannels {
     dataport::ChannelRef meant = {};
     dataport::ChannelRef in_use = {};  ///< `meant`, or its stand-in.
     std::int32_t place = 0;            ///< Where that stood in the live list, or a file has it.
-    bool is_place_chosen = false;      ///< By the panel, which named nothing else.
+    bool is_place_chosen = false;      ///< By the panel or a file, which named nothing else.
     ChannelInfo seen = {};             ///< `meant`, as it was last listed, if it has been.
     bool is_in_place = true;           ///< `index` is that of `meant` in the live list.
     std::optional<std::int32_t> place_in_record = {};

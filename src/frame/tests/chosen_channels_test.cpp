@@ -252,6 +252,14 @@ TEST(ChosenChannels, OfAStoredBlockAreFoundByIndexIfThatBearsTheIdentityElseByIt
   }
 }
 
+TEST(ChosenChannels, StayWhenThePanelSendsBackARecordsBlockThatNamesNone) {
+  const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1)});
+  ProgramOnAChannel program(record);
+  EXPECT_EQ(program.Pick(1, record, record), "second");
+  EXPECT_EQ(program.TakeFromPanel(program.Stored(), record), "second");
+  EXPECT_EQ(program.Place(ChannelList({kA, kB})), "a");
+}
+
 TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
   constexpr ChannelFields kIndexOnly[] = {{offsetof(ChoiceBlock, index)}};
   const ChannelList before({kA, kB, kC}), after({kC, kA, kB});
@@ -300,6 +308,9 @@ TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
     unnamed.Place(block, record);
     unnamed.NameMeant(block);
     EXPECT_EQ(block.index, sent);
+    ChoiceBlock started_again = block;
+    start_in(record, started_again, unnamed.Stored(record)).Place(started_again, four);
+    EXPECT_EQ(started_again.index, sent) << "closed and started in the record";
     unnamed.Place(block, four);
     EXPECT_EQ(block.index, sent) << "from the panel, which knows the live places";
   }
