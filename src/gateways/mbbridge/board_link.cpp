@@ -70,6 +70,11 @@ class SerialConversation {
     Time time;
   };
 
+  struct VainProof {
+    QByteArray data;
+    Time time;
+  };
+
   bool Converse(SensorTransfer& transfer, const std::stop_token& stop) {
     if (transfer.reads_events) return Exchange(transfer, transfer.is_patient, stop);
     // Every sensor has a header there, and all other reads are of an even number of registers.
@@ -98,7 +103,9 @@ class SerialConversation {
     const bool is_known =
         std::ranges::any_of(polls_, [&](const Poll& each) { return each.node == poll.node && each.data == poll.data; });
     polls_.push_back(poll);
-    return is_known && !poll.data.isEmpty() && now >= next_proof_[transfer.node];
+    const VainProof& vain = vain_proofs_[{transfer.node, transfer.start_register}];
+    const bool is_constant = vain.data == poll.data && now - vain.time < kPauseAfterVainProof;
+    return is_known && !poll.data.isEmpty() && !is_constant;
   }
 
   /// If it was a copy, its own reply comes before that to a check, and its samples are lost.
@@ -109,7 +116,7 @@ class SerialConversation {
     if (unanswered_.erase(transfer.node) == 0) {
       transfer.status = ModbusStatus::kNoReply;
     } else {
-      next_proof_[transfer.node] = clock_.Now() + kPauseAfterVainProof;
+      vain_proofs_[{transfer.node, transfer.start_register}] = {transfer.Data().toByteArray(), clock_.Now()};
     }
     return is_there;
   }
@@ -229,7 +236,8 @@ class SerialConversation {
   std::set<int> late_nodes_;              ///< Those that have ever left a poll unanswered.
   std::vector<TakenSamples> taken_;       ///< During the last conversation.
   std::vector<Poll> polls_;               ///< Whose replies may come again.
-  std::map<int, Time> next_proof_;        ///< By node.
+  /// The last of each channel, by node and start register.
+  std::map<std::pair<int, int>, VainProof> vain_proofs_;
 };
 
 class SpiConversation {

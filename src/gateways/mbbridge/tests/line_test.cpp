@@ -23,6 +23,8 @@ constexpr float kSlowRateHz = 10;
 constexpr std::array kBaseRegisters{0, 38, 76};
 /// It keeps its samples too, and marks them with the time by its own clock.
 constexpr int kMarkedRegisters = 114;
+/// From here on all values are 0.
+constexpr int kConstantRegisters = 152;
 constexpr double kStartS = 100;
 constexpr double kClockBehindS = 1.6;
 
@@ -119,7 +121,7 @@ class FaultyLine : public drivers::SerialBoard {
     } else if (start_register == kBaseRegisters[0] + 4) {
       for (; data.size() < most_bytes && taken + 1 <= made_s * kRateHz; ++taken) append(static_cast<double>(taken));
     } else {
-      append(start_register == kBaseRegisters[1] + 4 ? made_s : -made_s);
+      append(start_register >= kConstantRegisters ? 0 : start_register == kBaseRegisters[1] + 4 ? made_s : -made_s);
       append(kSlowRateHz);
     }
     return data.left(most_bytes);
@@ -127,8 +129,9 @@ class FaultyLine : public drivers::SerialBoard {
 
   void Answer(QByteArrayView request, Time time) {
     const int bytes = 2 * static_cast<std::uint8_t>(request[5]);
-    const QByteArray data = request[1] == 4 ? ReadSamples(request[0], request[3], bytes, time)
-                                            : Words(platform::BytesOf(ImageAt(request[3]))).left(bytes);
+    const QByteArray data = request[1] == 4
+                                ? ReadSamples(request[0], static_cast<std::uint8_t>(request[3]), bytes, time)
+                                : Words(platform::BytesOf(ImageAt(request[3]))).left(bytes);
     QByteArray reply = request.first(2).toByteArray() + static_cast<char>(data.size()) + data;
     if (request[3] == kMarkedRegisters + 4) reply[1] = kIntegersCode;
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
@@ -255,6 +258,17 @@ INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                                          Faults{0ms, 1, 0, 1, 0ms, 1, false, 10'000},
                                          Faults{3s, 0, 0, 0, 0ms, 1, false, 0, 5},
                                          Faults{.doubled = 5, .time_to_answer = 10ms, .copied_after = 3ms}));
+
+TEST_F(SensorsOnLine, ShowNoCopyOfAnotherChannelsValueThoughSomeAreConstant) {
+  for (int seed = 0; seed < 5; ++seed) {
+    const auto [came, shown] = Observe({.doubled = 5, .time_to_answer = 10ms, .copied_after = 15ms}, seed,
+                                       std::array{kBaseRegisters[1], kConstantRegisters, kConstantRegisters + 38});
+    for (const auto& [number, value] : shown[0]) {
+      EXPECT_FALSE(std::abs(value - static_cast<double>(number) / kSlowRateHz) > 0.5) << seed;
+    }
+    for (const auto& [number, value] : shown[1]) EXPECT_FALSE(std::abs(value) > 0) << seed;
+  }
+}
 
 TEST_F(SensorsOnLine, ThatMakeMoreThanItCarriesStillShowValues) {
   for (const int count : {4, 40}) {
