@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "dsp/crossings.h"
 #include "measurements/encoder_common/counting.h"
@@ -12,23 +13,24 @@ namespace qelora::encoder {
 class PhaseA {
  public:
   /// To be called before the samples of each block are taken.
-  void Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters, bool continues) {
-    if (!continues) comparator_.reset();
-    stands_ = parameters.auto_threshold && IsOnlyNoise(block.a, levels, block.a_levels);
-    if (!stands_ || !comparator_) levels_ = levels;
-    if (stands_) return;
-    const auto band = dsp::Thresholds::ForSwing(levels);
-    comparator_ =
-        comparator_ ? dsp::Comparator(band, comparator_->IsHigh()) : dsp::Comparator::StartingAt(block.a.front(), band);
-  }
+  void Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters, bool continues);
   /// Those of the last block in which it turned, or of noise when it has not turned yet.
   const dsp::Extremes<float>& levels() const { return levels_; }
-  dsp::Edge Take(float sample) { return stands_ ? dsp::Edge::kNone : comparator_->Take(sample); }
+  dsp::Edge Take(float sample);
 
  private:
+  /// What the noise of a block does not reach. A block of a slow pulse holds only a part of its swing: its levels move
+  /// with the signal, which would make an edge in each, and can be closer together than the noise. With phase B such
+  /// edges come in pairs that cancel out.
+  float SmallestTurn(std::span<const float> block, const dsp::Extremes<float>& levels);
+
   bool stands_ = false;
   dsp::Extremes<float> levels_;
   std::optional<dsp::Comparator> comparator_;
+  /// How far the signal must have come from its extreme since the last edge to make another one.
+  float smallest_turn_ = 0;
+  float extreme_ = 0;
+  std::vector<float> bends_;
 };
 
 }  // namespace qelora::encoder

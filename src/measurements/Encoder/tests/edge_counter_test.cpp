@@ -97,6 +97,31 @@ TEST(EdgeCounter, TimesSlowPulsesAcrossBlocksAndStandsStillBetween) {
   EXPECT_EQ(run.last.speed, 0);
 }
 
+TEST(EdgeCounter, CountsEachSlowPulseOnceWhateverItsShapeAndNoise) {
+  // A block holds a part of the swing, which near a crest is less than the noise.
+  const std::vector<float> noise = test::UniformNoise(200 * kLength);
+  for (const double hz : {0.1, 0.3, 1.0, 3.0}) {
+    for (const float peak : {0.003f, 0.1f}) {
+      SCOPED_TRACE(testing::Message() << hz << " Hz, noise " << peak);
+      std::vector<float> sine = test::SineBlock(noise.size(), hz / 25'000, 1, 200);
+      std::vector<float> pulses(noise.size());
+      std::ranges::transform(sine, pulses.begin(), [](float sample) { return sample > 0 ? 1.f : 0.f; });
+      for (std::vector<float>* a : {&sine, &pulses}) {
+        std::ranges::transform(*a, noise, a->begin(), [peak](float sample, float n) { return sample + peak * n; });
+        EXPECT_NEAR(CountAll({.auto_threshold = 1}, *a, *a, *a).last.position, 0.2 * hz, 0.0101);
+      }
+    }
+  }
+}
+
+TEST(EdgeCounter, LosesNoPulseWhoseOffsetDriftsOrWhoseSwingFalls) {
+  // 50 Hz of 1 V on 3 V/s, then of 0.1 V.
+  std::vector<float> a = test::SineBlock(50 * kLength, 0.002, 1, 10);
+  const std::size_t half = a.size() / 2;
+  for (std::size_t i = 0; i < a.size(); ++i) a[i] = i < half ? a[i] + 0.00012f * i : 0.1f * a[i] + 7.5f;
+  EXPECT_NEAR(CountAll({.auto_threshold = 1}, a, a, a).last.position, 2.5, 0.0101);
+}
+
 TEST(EdgeCounter, TimesItsEdgesAtAnOddRateToo) {
   // 33,333.33 Hz: a block holds 10 or 11 pulses.
   const std::vector<float> a = Pulses(240, 100);

@@ -1,0 +1,73 @@
+#include "measurements/encoder_common/phase_a.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qelora::encoder {
+
+using dsp::Comparator;
+using dsp::Edge;
+
+namespace {
+
+/// Whether a block surely holds pulses, many and as even as samples tell, or closer together than those of noise.
+bool HasFastPulses(std::span<const float> block, const dsp::Thresholds& band) {
+  constexpr int kFewestPeriods = 16;
+  constexpr int kShortestOfNoise = 4;
+  Comparator comparator(band, true);
+  std::ptrdiff_t edge = -1;
+  std::ptrdiff_t period_before = 0;
+  std::ptrdiff_t total = 0;
+  std::ptrdiff_t change = 0;
+  int periods = 0;
+  for (std::ptrdiff_t i = 0; i < std::ssize(block); ++i) {
+    if (comparator.Take(block[i]) != Edge::kRising) continue;
+    if (edge >= 0) {
+      const std::ptrdiff_t period = i - edge;
+      if (periods++ > 0) change += std::abs(period - period_before);
+      total += period_before = period;
+    }
+    edge = i;
+  }
+  return periods >= kFewestPeriods && (change <= periods || total < kShortestOfNoise * periods);
+}
+
+}  // namespace
+
+void PhaseA::Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters,
+                   bool continues) {
+  if (!continues) comparator_.reset();
+  const auto band = dsp::Thresholds::ForSwing(levels);
+  stands_ = parameters.auto_threshold && IsOnlyNoise(block.a, levels, block.a_levels);
+  smallest_turn_ = parameters.auto_threshold && !parameters.use_b && !stands_ ? SmallestTurn(block.a, levels) : 0;
+  if (!stands_ || !comparator_) levels_ = levels;
+  if (stands_) return;
+  if (!comparator_) extreme_ = block.a.front();
+  comparator_ = comparator_ ? Comparator(band, comparator_->IsHigh()) : Comparator::StartingAt(block.a.front(), band);
+}
+
+Edge PhaseA::Take(float sample) {
+  if (stands_) return Edge::kNone;
+  extreme_ = comparator_->IsHigh() ? std::max(extreme_, sample) : std::min(extreme_, sample);
+  if (std::abs(sample - extreme_) < smallest_turn_) return Edge::kNone;
+  const Edge edge = comparator_->Take(sample);
+  if (edge != Edge::kNone) extreme_ = sample;
+  return edge;
+}
+
+float PhaseA::SmallestTurn(std::span<const float> block, const dsp::Extremes<float>& levels) {
+  // Wider than white noise from its lowest to its highest sample, by the middle one of its bends. Pulses bend at few
+  // samples, and slow ones hardly at all.
+  constexpr float kNoiseByBend = 5.5f;
+  // In a shorter block also few periods can be fast ones, which bend everywhere.
+  constexpr std::size_t kSamplesForFewPeriods = 500;
+  if (block.size() < 3 || HasFastPulses(block, dsp::Thresholds::ForSwing(levels))) return 0;
+  bends_.resize(block.size() - 2);
+  for (std::size_t i = 0; i < bends_.size(); ++i) bends_[i] = std::abs(block[i] - 2 * block[i + 1] + block[i + 2]);
+  const auto middle = bends_.begin() + std::ssize(bends_) / 2;
+  std::ranges::nth_element(bends_, middle);
+  const float noise = kNoiseByBend * *middle;
+  return block.size() < kSamplesForFewPeriods ? std::min(noise, (levels.max - levels.min) / 3) : noise;
+}
+
+}  // namespace qelora::encoder
