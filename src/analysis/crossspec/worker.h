@@ -63,6 +63,8 @@ class Worker {
   float averaging_s_ = 0;
   std::optional<Engine> engine_;
   std::atomic<bool> processing_ = true;
+  /// Where the last block ended that was processed. A linear average holds nothing from before a gap.
+  std::int64_t last_end_ = 0;
 };
 
 }  // namespace qelora::crossspec

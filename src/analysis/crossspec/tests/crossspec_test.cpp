@@ -190,6 +190,25 @@ TEST_F(Crossspec, AnAverageAfterStartHoldsNothingFromBeforeStop) {
   EXPECT_NEAR(analyser.spectrum()[kLine].s11, 2, 0.02);
 }
 
+TEST_F(Crossspec, AnAverageHoldsNothingFromBeforeAGap) {
+  Publisher source("source", 1000);
+  const auto feed = [&](int samples, float peak) { source.Append(SineBlock(samples, 0.1, peak)); };
+  feed(7000, 1);
+  Analyser analyser;
+  analyser.Edit([&](Settings& s) {
+    s.channels.fill(analyser.channels().Count() - 1);
+    s.block_length = 100;
+    s.averaging_s = 2;
+  });
+  // One average, and half of the next.
+  feed(3000, 1);
+  ASSERT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[10].s11 - 0.5) < 0.01; }));
+  source.Skip(500);
+  feed(2500, 2);
+  ASSERT_TRUE(WaitFor([&] { return analyser.spectrum()[10].s11 > 0.6; }));
+  EXPECT_NEAR(analyser.spectrum()[10].s11, 2, 0.02);
+}
+
 TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {
   constexpr int kSlowHz = 12'500;
   Publisher slow("slow", kSlowHz);
