@@ -1,5 +1,7 @@
 #include "formats/dtu_writer.h"
 
+#include <algorithm>
+
 #include "platform/files.h"
 #include "platform/numbers.h"
 
@@ -51,7 +53,12 @@ void DtuWriter::AddRow(const QString& first_cell, std::span<const double> cells)
 }
 
 QString DtuWriter::Cell(double value, QStringView format) const {
-  return platform::FormatNumber(format, value).replace(u'.', decimal_separator_);
+  QString text = platform::FormatNumber(format, value);
+  // What is rounded to zero has no sign.
+  const qsizetype zeros =
+      std::ranges::find_if(text, [](QChar c) { return !QStringView(u"-0.").contains(c); }) - text.begin();
+  if (text.startsWith(u'-') && (zeros == text.size() || text[zeros] == u'e')) text.remove(0, 1);
+  return text.replace(u'.', decimal_separator_);
 }
 
 bool DtuWriter::Save(const QString& path) const {

@@ -31,6 +31,17 @@ TEST(DtuWriter, RowsHaveTheChosenSeparatorAndKeysAlwaysAPoint) {
   EXPECT_FALSE(writer.Save(path + "/below_a_file.dtu"));
 }
 
+TEST(DtuWriter, OnlyWhatIsRoundedToZeroLosesItsSign) {
+  const DtuWriter writer;
+  const struct {
+    double value;
+    QString format;
+    QString text;
+  } cases[] = {{-6e-7, "%.0f", "0"},    {-0.04, "%.1f", "0.0"},   {-0.0, "%e", "0.000000e+000"},
+               {-0.06, "%.1f", "-0.1"}, {-1e-8, "%g", "-1e-008"}, {-10, "%.0f", "-10"}};
+  for (const auto& [value, format, text] : cases) EXPECT_EQ(writer.Cell(value, format), text);
+}
+
 TEST(DtuWriter, ReportKeysHaveNoTrailingBlanks) {
   DtuWriter writer;
   writer.AddHeader(DtuReportHeader{.narrowspec = 1, .window = DtuWindow{1, 2, 3, 4}, .curves = {{0, 255, 1}}});
