@@ -157,10 +157,10 @@ TEST(Detection, AHitWhileTheNoiseIsLearntIsCapturedAndDeafensNothing) {
   EXPECT_NEAR(capture->shock->noise[kReference].deviation, 0.01, 0.0005);
 
   std::vector<float> ringing = NoiseOf(4000, 0.01, 1);
-  for (int i = 0; i < 2000; ++i) ringing[480 + i] += static_cast<float>(10 * std::exp(-i / 250.0) * std::cos(i));
+  for (int i = 0; i < 2000; ++i) ringing[520 + i] += static_cast<float>(10 * std::exp(-i / 250.0) * std::cos(i));
   const std::optional<Snapshot> long_one = FirstCapture({}, {ringing, ringing});
   ASSERT_TRUE(long_one && long_one->shock) << "it rings for half the block";
-  EXPECT_NEAR(long_one->shock->trigger_s[kReference], 0.48, 0.001);
+  EXPECT_NEAR(long_one->shock->trigger_s[kReference], 0.52, 0.001);
 }
 
 TEST(Detection, OneStepOfASilentConverterIsNoShock) {
