@@ -4,7 +4,7 @@
 #include <csignal>
 #include <ctime>
 
-#include "qxadc/device_info.h"
+#include "qxadc/qxadc.h"
 #include "support/client/client.h"
 #include "support/rig.h"
 #include "support/wait.h"
@@ -187,6 +187,25 @@ TEST_F(Dac, WriterIsHeardAgainAfterItsModuleWasUnplugged) {
   rig_->Rewrite({module, other});
   WaitForOutput(0);
   EXPECT_THAT(Heard(0, Play(0, 1000)), Each(FloatNear(1000, 0.5)));
+}
+
+TEST_F(Dac, WriterIsHeardByAModuleThatHasTakenThePlaceOfAnEqualOne) {
+  const test::RigModule module{.inputs = {test::Loop()}, .dac_outputs = 1};
+  const test::RigModule other{.type = 17, .serial = 1, .inputs = {test::Dc(0)}};
+  rig_.emplace(std::vector{module, other});
+  port_.emplace();
+  ASSERT_EQ(port_->ConnectDac(0), 0);
+  for (const bool is_told : {true, false}) {
+    rig_->Rewrite(other);
+    ASSERT_TRUE(WaitFor([&] { return port_->IdChanDac(0) < 0; }));
+    rig_->Rewrite({module, other});
+    WaitForOutput(0);
+    // As when the module has moved in the list meanwhile: a block for its place of before has got the word that the
+    // buffer is new.
+    ASSERT_EQ(qxadc::QxOpen(15, 0), 0);
+    if (!is_told) port_->PointAllInfo().DacReq[0].reopen = 0;
+    EXPECT_THAT(Heard(0, Play(0, 1000)), Each(FloatNear(1000, 0.5))) << is_told;
+  }
 }
 
 }  // namespace

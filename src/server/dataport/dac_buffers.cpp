@@ -29,7 +29,9 @@ void DacBuffers::ReleaseAll() {
 bool DacBuffers::IsCurrent(int module_index, qxadc::DeviceInfoBlock& info) const {
   const Buffer& buffer = buffers_[module_index];
   const server::ModuleS& module = connection_.info().ModuleDac[module_index];
+  std::uint32_t instance = 0;
   return !buffer.words.empty() && buffer.type == module.Type && buffer.dsp == module.Dsp &&
+         qxadc::QxGetInstance(buffer.type, buffer.dsp, &instance) == qxadc::kOk && instance == buffer.instance &&
          qxadc::QxGetDataExt(buffer.type, buffer.dsp, &info) == qxadc::kOk &&
          info.change_counter == buffer.change_counter;
 }
@@ -43,12 +45,14 @@ void DacBuffers::Fetch(int module_index, qxadc::DeviceInfoBlock& info) {
   if (!slot || qxadc::QxOpen(type, dsp) != qxadc::kOk) return;
   std::int16_t* words = nullptr;
   int size = 0;
-  if (server::CallModule({type, dsp, module.Serial}, qxadc::QxGetDataExt, &info) != qxadc::kOk ||
+  std::uint32_t instance = 0;
+  if (qxadc::QxGetInstance(type, dsp, &instance) != qxadc::kOk ||
+      server::CallModule({type, dsp, module.Serial}, qxadc::QxGetDataExt, &info) != qxadc::kOk ||
       qxadc::QxGetBufferDAC(type, dsp, &words, &size) != qxadc::kOk) {
     qxadc::QxClose(type, dsp);
     return;
   }
-  buffers_[module_index] = {type, dsp, std::span(words, size), info.change_counter};
+  buffers_[module_index] = {type, dsp, instance, std::span(words, size), info.change_counter};
   slot->dac_buffer[module_index] = 1;
   slot->dac_type[module_index] = type;
   slot->dac_dsp[module_index] = dsp;

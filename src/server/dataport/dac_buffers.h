@@ -32,6 +32,7 @@ class DacBuffers {
   struct Buffer {
     int type = 0;
     int dsp = 0;
+    std::uint32_t instance = 0;  ///< A module that was plugged in anew has another buffer.
     std::span<std::int16_t> words = {};
     std::uint16_t change_counter = 0;
   };
