@@ -15,6 +15,7 @@ class DacOutput final : public Output {
   ~DacOutput() override { port_.RemChanDac(channel_); }
 
   int Channel() const override { return channel_; }
+  bool IsListed() const override { return port_.IdChanDac(channel_) >= 0; }
 
   bool Adopt(const Settings& settings) override {
     if (settings.output_kind() != OutputKind::kDac || settings.output_channel != channel_ || IsOfAnotherModule()) {

@@ -178,6 +178,8 @@ void MainDialog::OnCutoff(const Cutoff& reason) {
     switch (reason) {
       case Cutoff::kNoMeasurement:
         return "Более 5 с не было измерений.";
+      case Cutoff::kNoOutput:
+        return "Более 5 с не было выхода ЦАП.";
       case Cutoff::kNewScale:
         return "Изменилась единица измерения или чувствительность входного канала.";
       case Cutoff::kNewModule:

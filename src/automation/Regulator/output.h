@@ -20,6 +20,7 @@ class Output {
   virtual ~Output() = default;
 
   virtual int Channel() const = 0;
+  virtual bool IsListed() const { return true; }
   /// Takes new settings over. False when they ask for another output, or this one is gone.
   virtual bool Adopt(const Settings& settings) = 0;
 

@@ -12,7 +12,7 @@ using automation::Reading;
 using platform::ClockThroughSleep;
 using Seconds = std::chrono::duration<double>;
 
-/// After a longer time without a measurement only the user switches on again.
+/// After a longer time without a measurement or the output only the user switches on again.
 constexpr Seconds kLongestBreak{5};
 
 Worker::Worker(dataport::CDataportCtrl& port, Handlers handlers)
@@ -55,6 +55,7 @@ void Worker::SwitchRegulation(bool is_on) {
   if (std::exchange(is_on_, is_on) == is_on) return;
   loop_.Restart();
   measured_at_ = ClockThroughSleep().Now();
+  listed_at_.reset();
   HoldScale();
   if (!is_on && output_) output_->Rest(std::nullopt);
 }
@@ -87,7 +88,10 @@ Worker::Next Worker::RunPass() {
   }
   // First of all, as the program or the whole computer may have slept.
   const Seconds period(input_.rate_hz > 0 ? 1 / input_.rate_hz : 0);
-  if (is_on_ && ClockThroughSleep().Now() - measured_at_ > kLongestBreak + period) CutOff(Cutoff::kNoMeasurement);
+  const Clock::time_point now = ClockThroughSleep().Now();
+  if (is_on_ && now - measured_at_ > kLongestBreak + period) CutOff(Cutoff::kNoMeasurement);
+  if (output_ && output_->IsListed()) listed_at_ = now;
+  if (is_on_ && now - listed_at_.value_or(now) > kLongestBreak) CutOff(Cutoff::kNoOutput);
   if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep()) return Next::kAtOnce;
   WatchInput(is_listed);
   return Next::kAfterPollInterval;

@@ -179,8 +179,9 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
   const auto [is_pwm, ending] = GetParam();
   Bench bench;
   Client client;
-  auto sensor = std::make_unique<Sensor>(client, 100, 0);
   const bool uses_sensor = ending >= Ending::kNan;
+  // It could not go on without the server.
+  auto sensor = uses_sensor ? std::make_unique<Sensor>(client, 100, 0) : nullptr;
   const Publisher successor("Successor", 100);
   bench.SetInput(client.ChannelId(uses_sensor ? client.WaitForChannel("Sensor") : kGround).value());
   bench.Send({{kDigital, 1}, {kPwm, is_pwm}, {kOutput, 1}, {kDutyMax, 40}, {kSetValue, 1000}, {kOn, 0}});
@@ -431,12 +432,12 @@ TEST(Regulator, GoesOffWhenAnotherModuleBecomesTheFirst) {
   EXPECT_TRUE(std::ranges::all_of(Trace(other).PortChanges(), [](const PortChange& c) { return c.lines == 0; }));
 }
 
-TEST(Regulator, DrivesNoOutputOfAModuleThatHasTakenItsOwnOnesPlace) {
+TEST(Regulator, DrivesAnOutputAgainOnlyIfItsOwnModuleWasAwayForAMoment) {
   const auto module = [](int serial, const QString& trace) {
     return RigModule{.serial = serial, .inputs = {Dc(0)}, .dac_outputs = 1, .trace = ScratchPath(trace)};
   };
-  const RigModule own = module(1, "own"), other = module(2, "other");
-  const Rig rig(own);
+  const RigModule own = module(1, "own"), other = module(2, "other"), bystander{.type = 17, .inputs = {Dc(0)}};
+  const Rig rig({own, bystander});
   HostedProgram program("Regulator");
   Client client;
   const LivePublisher sensor("Sensor", 100, [](std::int64_t) { return 0.f; });
@@ -446,13 +447,32 @@ TEST(Regulator, DrivesNoOutputOfAModuleThatHasTakenItsOwnOnesPlace) {
     s.input_channel_id = client.ChannelId(client.WaitForChannel("Sensor")).value();
     s.out_max = s.set_value = 1000;
   }));
-  program.SetParam(kOn, 0);
   const auto peak_since = [](const RigModule& driven, double from_s) {
     return Trace(driven).OutputBetween(0, from_s, TraceClock()).Peak();
   };
-  ASSERT_TRUE(WaitFor([&, from_s = TraceClock()] { return peak_since(own, from_s) > 0.9; }));
+  const auto is_driven = [&] { return WaitFor([&, from_s = TraceClock()] { return peak_since(own, from_s) > 0.9; }); };
+  const auto wait_for_output = [&](bool is_listed) {
+    return WaitFor([&] { return (client.IdChanDac(0) >= 0) == is_listed; });
+  };
+  program.SetParam(kOn, 0);
+  ASSERT_TRUE(is_driven());
+  rig.Rewrite(bystander);
+  ASSERT_TRUE(wait_for_output(false));
+  rig.Rewrite({own, bystander});
+  EXPECT_TRUE(is_driven());
+
+  rig.Rewrite(bystander);
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Более 5 с не было выхода ЦАП") == 1; }));
+  const double back_s = TraceClock();
+  rig.Rewrite({own, bystander});
+  ASSERT_TRUE(wait_for_output(true));
+  RunEventsFor(std::chrono::seconds(2));
+  EXPECT_EQ(peak_since(own, back_s), 0);
+
+  program.SetParam(kOn, 0);
+  ASSERT_TRUE(is_driven());
   const double replaced_s = TraceClock();
-  rig.Rewrite(other);
+  rig.Rewrite({other, bystander});
   EXPECT_TRUE(WaitFor([] { return CountInJournal("Выход ЦАП теперь у другого модуля") == 1; }));
   RunEventsFor(std::chrono::seconds(2));
   EXPECT_EQ(peak_since(other, replaced_s), 0);
