@@ -203,6 +203,42 @@ TEST_F(Netpublish, SendsWhatAnOldSettingsFileChoseAlsoWhenItWasClosedInARecord) 
   EXPECT_TRUE(peer_.Sees("r.names == ['c']")) << qPrintable(peer_.Run("r.names"));
 }
 
+TEST_F(Netpublish, ThePanelMeansTheLiveChannelsAlsoWhileARecordPlays) {
+  RemoteWindow& window = Start({.inputs = {Dc(1), Dc(2), Dc(3), Dc(4)}, .channels = {{"a"}, {"b"}, {"c"}, {"d"}}});
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(window.process().Id()));
+  const auto send = [&](const char* selected) {
+    const QByteArray block = panel.RequestSettings().data;
+    ASSERT_EQ(panel.SendSettings(QByteArray(block).replace(kSelectionOffset, 4, selected, 4)), 1);
+  };
+  const auto leave = [&] {
+    client_->PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    client_->WaitForChannel("d");
+  };
+  send("\0\1\0\1");
+  peer_.Run("r = Receiver('10.9.0.1')");
+  ASSERT_TRUE(peer_.Sees("r.names == ['b', 'd']"));
+
+  QByteArray own;
+  {
+    const LaggingRecord record(*client_);
+    ASSERT_TRUE(peer_.Sees("r.names == ['Tone2']"));
+    own = panel.RequestSettings().data;
+    EXPECT_EQ(own.mid(kSelectionOffset, 4), QByteArray("\0\1\0\1", 4));
+    leave();
+  }
+  ASSERT_TRUE(peer_.Sees("r.names == ['b', 'd']"));
+  ASSERT_EQ(panel.SendSettings(own), 1);
+  EXPECT_EQ(panel.RequestSettings().data, own);
+
+  const LaggingRecord record(*client_);
+  ASSERT_TRUE(peer_.Sees("r.names == ['Tone2']"));
+  send("\1\0\1\0");
+  EXPECT_TRUE(peer_.Sees("r.names == ['Tone1']"));
+  leave();
+  EXPECT_TRUE(peer_.Sees("r.names == ['a', 'c']")) << qPrintable(peer_.Run("r.names"));
+}
+
 TEST_F(Netpublish, TheUserWhoClosesItIsToldOfAFailedSave) {
   const Desktop desktop;
   QDir().mkpath(pathctl::ConfigPath("netpublish00.cfg"));

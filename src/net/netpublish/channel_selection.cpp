@@ -43,7 +43,11 @@ void ChannelSelection::Load(const Selection& selected, int known_places, const s
     }
   }
   // A record's channels go by the places.
-  if (!IsPlaying() || choices_.empty()) Meet(false);
+  if (!IsPlaying() || choices_.empty()) return Meet(false);
+  live_.assign(server::kMaxChannels, {});
+  for (const Choice& choice : choices_) {
+    if (choice.place >= 0 && choice.place < server::kMaxChannels) live_[choice.place] = choice.ref;
+  }
 }
 
 void ChannelSelection::MeetNewcomers() {
@@ -53,6 +57,7 @@ void ChannelSelection::MeetNewcomers() {
 
 void ChannelSelection::Meet(bool only_inputs) {
   const std::vector<ChannelRef> listed = ListedChannels(port_);
+  live_ = listed;
   const std::vector<dataport::Departure> departures = port_.Departures();
   const auto ref_of = [&](int place) { return listed[place]; };
   for (Choice& choice : choices_) {
@@ -79,7 +84,7 @@ std::vector<StoredChannel> ChannelSelection::Stored() const {
   std::vector<StoredChannel> stored;
   if (std::ranges::count(choices_, ChannelRef(), &Choice::ref) != 0) return stored;
   for (const Choice& choice : choices_) {
-    const std::optional<int> index = IndexOf(choice);
+    const std::optional<int> index = LivePlaceOf(choice);
     // Its publisher may have given it another since.
     const std::optional<int> id = index && !IsPlaying() ? port_.ChannelId(*index) : std::nullopt;
     stored.push_back({choice.is_sent ? index.value_or(kSentButAway) : kNotSent, id.value_or(choice.ref.id)});
@@ -124,6 +129,34 @@ Selection ChannelSelection::Selected() const {
   });
 }
 
+Selection ChannelSelection::SelectedLive() const {
+  if (!IsPlaying()) return Selected();
+  const std::lock_guard lock(mutex_);
+  Selection selected{};
+  for (const Choice& choice : choices_) {
+    if (!choice.is_sent) continue;
+    if (const auto place = LivePlaceOf(choice); place && *place < net::kMostChannels) selected[*place] = 1;
+  }
+  return selected;
+}
+
+void ChannelSelection::SelectLive(const Selection& selected) {
+  ForgetRecord();
+  if (!IsPlaying()) return Select(selected, ListedChannels(port_), false);
+  const std::lock_guard lock(mutex_);
+  for (int place = 0; place < std::min<int>(std::ssize(live_), net::kMostChannels); ++place) {
+    const bool is_sent = selected[place] != 0;
+    bool is_known = false;
+    for (Choice& choice : choices_) {
+      if (LivePlaceOf(choice) != place) continue;
+      choice.place = place;
+      choice.is_sent = is_sent;
+      is_known = true;
+    }
+    if (!is_known && is_sent) choices_.push_back({place, live_[place], true});
+  }
+}
+
 std::vector<int> ChannelSelection::Channels() const {
   const Selection selected = Selected();
   std::vector<int> channels;
@@ -137,6 +170,13 @@ std::optional<int> ChannelSelection::IndexOf(const Choice& choice) const {
   const bool is_played = IsPlaying() && port_.Kind(choice.place) == dataport::ChannelKind::kAdc;
   const bool is_in_place = choice.ref == ChannelRef() || port_.Ref(choice.place) == choice.ref;
   return is_played || is_in_place ? choice.place : port_.Locate(choice.ref);
+}
+
+std::optional<int> ChannelSelection::LivePlaceOf(const Choice& choice) const {
+  if (!IsPlaying()) return IndexOf(choice);
+  if (choice.ref == ChannelRef()) return choice.place;
+  const auto live = std::ranges::find(live_, choice.ref);
+  return live == live_.end() ? std::nullopt : std::optional<int>(live - live_.begin());
 }
 
 std::vector<ChannelRef> ListedChannels(const dataport::CDataportCtrl& port) {

@@ -30,6 +30,9 @@ class ChannelSelection {
 
   /// By the present list.
   Selection Selected() const;
+  /// By the live list, also while a record plays: what the panel and the settings file mean.
+  Selection SelectedLive() const;
+  void SelectLive(const Selection& selected);
   /// Their indexes.
   std::vector<int> Channels() const;
 
@@ -43,10 +46,12 @@ class ChannelSelection {
   bool IsPlaying() const { return port_.IsFileGPS() != 0; }
   void Meet(bool only_inputs);
   std::optional<int> IndexOf(const Choice& choice) const;
+  std::optional<int> LivePlaceOf(const Choice& choice) const;
 
   const dataport::CDataportCtrl& port_;
   mutable std::mutex mutex_;
   std::vector<Choice> choices_;
+  std::vector<dataport::ChannelRef> live_;  ///< The live list as far as it is known while a record plays.
   std::optional<Selection> selected_in_record_;
 };
 

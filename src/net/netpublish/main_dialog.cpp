@@ -135,9 +135,10 @@ QString CNetSenderDlg::Shutdown() {
   TakeDescription();
   context_.selection.ForgetRecord();
   context_.selection.MeetNewcomers();
-  return Leave(SettingsPath().isEmpty() ||
-               (frame::SaveChannels(SettingsPath(), context_.selection.Stored()) &&
-                platform::ReplaceFile(SettingsPath(), platform::BytesOf(context_.Settings()))));
+  NetSenderSettings settings = context_.Settings();
+  settings.selected = context_.selection.SelectedLive();
+  return Leave(SettingsPath().isEmpty() || (frame::SaveChannels(SettingsPath(), context_.selection.Stored()) &&
+                                            platform::ReplaceFile(SettingsPath(), platform::BytesOf(settings))));
 }
 
 void CNetSenderDlg::StartNetwork() {
@@ -262,15 +263,17 @@ void CNetSenderDlg::ShowLog() {
 
 QByteArray CNetSenderDlg::SettingsForPanel(std::int32_t panel_word) {
   EditSettings([&](NetSenderSettings& settings) { settings.panel_word = panel_word; });
-  return platform::BytesOf(context_.Settings()).toByteArray();
+  NetSenderSettings settings = context_.Settings();
+  settings.selected = context_.selection.SelectedLive();
+  return platform::BytesOf(settings).toByteArray();
 }
 
 void CNetSenderDlg::TakeFromPanel(const QByteArray& block) {
   const std::optional<NetSenderSettings> settings = ParseSettings(block);
   if (!settings) return;
   context_.SetSettings(*settings);
-  if (settings->selected != context_.Settings().selected) {
-    context_.selection.Select(settings->selected, ListedChannels(port_), port_.IsFileGPS() != 0);
+  if (settings->selected != context_.selection.SelectedLive()) {
+    context_.selection.SelectLive(settings->selected);
     DescribeAgain();
   }
   description_->setText(settings->Description());
