@@ -224,6 +224,22 @@ TEST(EthernetLink, WhoeverWaitsForASignalIsInTimeBehindSlowModulesAlsoWhereTheLa
   EXPECT_NEAR(LeastLag(client, client.WaitForChannel("Sig_4_1")), 0, 0.1);
 }
 
+TEST(EthernetLink, AModuleThatAnswersLateAndTellsAnotherTimeFollowsATimedStartWithoutAnotherBreak) {
+  const Rig rig(
+      {{.type = 17, .inputs = {Dc(0)}, .more_keys = R"("gps": {})"},
+       OnEthernet(
+           {.type = 19, .rate_hz = 2'500, .bits = 32, .inputs = {Dc(0)}, .more_keys = R"("ptp": {"offset": -3})"},
+           OwnAddress(), R"("replies": "late")")});
+  Client client;
+  const int late = client.WaitForChannel("Sig_2_1");
+  client.ReadNext(late, 1);
+  const double before_s = client.GetStartTime();
+  client.SetStartUTCTime(std::ceil(QDateTime::currentMSecsSinceEpoch() / 1000.0) + 2);
+  ASSERT_TRUE(WaitFor([&] { return client.GetStartTime() != before_s && client.CurrentTime(late) > 0; }));
+  client.WaitSeconds(late, 2);
+  EXPECT_EQ(CountInJournal("сбор данных прерван"), 0);
+}
+
 TEST(EthernetLink, TellsWhenTheInputsBeganWhateverTheStartDidBefore) {
   const auto module = [](int type, const QString& wire_keys) {
     return OnEthernet({.type = type,

@@ -267,6 +267,7 @@ void Devices::LeaveTimedStart(int index) {
   AdcStop(module.type, module.dsp);
   QxSetStartTime(module.type, module.dsp, 0, 0);
   module.Refresh();
+  adc_runs_[index].stream.reset();  // Nobody reads the module while it starts anew.
   adc_runs_[index].follows = true;
 }
 
