@@ -7,6 +7,7 @@
 #include "qxadc/file_blocks.h"
 #include "support/client/client.h"
 #include "support/journal.h"
+#include "support/trace.h"
 #include "support/wire.h"
 
 namespace qelora::test {
@@ -242,6 +243,36 @@ TEST(Outputs, AreOffWhenALinkIsOpenedAgainWhoseOwnerWasKilledWhileItWasDown) {
   ASSERT_TRUE(WaitFor([&] { return next.Ask(open) == kOk; }));
   EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
   EXPECT_EQ(CountInJournal("цифровые выходы выключены"), 1);
+}
+
+TEST(Outputs, StayOffWhenAModuleComesBackThatLostItsPowerButForThoseThatWereLeftOnByChoice) {
+  RigModule plain = Loudspeaker(14);
+  const auto start_module = [&](const QString& trace) {
+    plain.trace = ScratchPath(trace);
+    auto module = std::make_unique<Process>(
+        "wire_peer", QStringList{WriteFile(ScratchPath("peer.json"), RigText({OnEthernet(plain, OwnAddress())}))});
+    EXPECT_EQ(module->ReadLine(), "ready");
+    return module;
+  };
+  const Rig no_modules{std::vector<RigModule>()};
+  auto module = start_module("before");
+  OtherUser owner(14, 67);
+  ASSERT_EQ(owner.Ask(QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort)), kOk);
+  OtherUser chooser(14, 67);
+  ASSERT_EQ(chooser.Ask("lines 4"), kOk);
+  chooser.WriteLine("end");
+  ASSERT_EQ(chooser.WaitForExit(), 0);
+  OtherUser heater(14, 67);
+  ASSERT_EQ(heater.Ask("lines 5"), kOk);
+
+  module.reset();
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(14, 67) != kLinkReady; }));
+  module = start_module("after");
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(14, 67) == kLinkReady; }));
+  const std::vector<PortChange> changes = Trace(plain).PortChanges();
+  ASSERT_FALSE(changes.empty());
+  EXPECT_EQ(changes.back().lines, 4u);
+  for (const PortChange& change : changes) EXPECT_EQ(change.lines & 1, 0u);
 }
 
 /// Who is killed.

@@ -71,6 +71,8 @@ class Slot {
   qxadc::LinkState GetReady() const;
   /// While a process has exclusive access, the watchdog keeps quiet.
   void SetExclusive(bool on);
+  /// Tells which digital lines a program has switched on and still controls. Called with the state locked.
+  void FollowHeldLines(std::function<std::uint32_t()> held_lines);
   /// See `qxadc::Module::GiveUpAnswer`. The whole operation fails.
   void GiveUpAnswer();
 
@@ -172,6 +174,7 @@ class Slot {
     std::uint64_t dac_words_sent = 0;  ///< Since the start.
     Run run = Run::kForSomebodyGone;   ///< So a first connection may find it.
     bool dac_may_play = false;
+    std::function<std::uint32_t()> held_lines = [] { return 0u; };
   };
 
   /// The profile must outlive the slot.

@@ -203,6 +203,8 @@ void Slot::Identify(State& state, const ParameterBlock& reply, bool is_first) {
   } else {
     // What was left unplayed must not be heard at the next start.
     std::fill_n(dac_ring_.As<std::int16_t>(), profile_.dac.ring_words, 0);
+    // A module that has lost its power has them off, and whoever held them may have given up since.
+    block.digital_output &= reply.digital_output | ~state.held_lines();
   }
   block.status = 0;
   ++block.change_counter;

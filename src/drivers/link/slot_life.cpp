@@ -118,6 +118,10 @@ void Slot::SetExclusive(bool on) {
   state_.With([&](State& state) { state.is_exclusive = on; });
 }
 
+void Slot::FollowHeldLines(std::function<std::uint32_t()> held_lines) {
+  state_.With([&](State& state) { state.held_lines = std::move(held_lines); });
+}
+
 StatusWord Slot::WhileOpen(Info& caller, const std::function<StatusWord(State&)>& work) const {
   return caller.status =
              state_.With([&](State& state) { return state.phase == Phase::kOpen ? work(state) : result::kNotReady; });

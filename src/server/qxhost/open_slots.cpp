@@ -56,6 +56,12 @@ drivers::StatusWord OpenSlots::FinishOpen(const std::shared_ptr<Entry>& entry) {
   if (entry->owner == kNobody) return result::kNotReady;
   entry->is_in_rack = module && rack_.Plug(*opening.in_rack, entry->slot->GetTraits().serial, module);
   if (module && !entry->is_in_rack) return result::kNotReady;
+  if (module) {
+    entry->slot->FollowHeldLines([hosted = std::weak_ptr(rack_.Find(*opening.in_rack))] {
+      const auto module = hosted.lock();
+      return module ? module->HeldLines() : 0;
+    });
+  }
   entry->is_open = true;
   Publish(*entry);
   return result::kOk;

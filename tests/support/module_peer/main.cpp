@@ -9,6 +9,7 @@
 //   sine PERIOD PEAK          fills the DAC ring with a sine, in frames and counts
 //   attenuate FACTOR          sets the attenuator of output 0
 //   clock                     asks the module for its time, by a raw command
+//   end                       is not answered: the user ends in order
 
 #include <algorithm>
 #include <cmath>
@@ -83,5 +84,5 @@ int Perform(const std::string& command) {
 }  // namespace
 
 int main() {
-  for (std::string command; std::cin >> command;) std::cout << Perform(command) << std::endl;
+  for (std::string command; std::cin >> command && command != "end";) std::cout << Perform(command) << std::endl;
 }
