@@ -146,7 +146,11 @@ Status Edit(Address address, Operation operation, const std::function<Status(Dev
   for (;;) {
     const auto state = State(address);
     if (!state) return kNotReady;
-    Request request{.operation = operation, .address = address, .revision = state->revision, .block = state->block};
+    Request request{.operation = operation,
+                    .address = address,
+                    .leaves_nothing_on = ThisProcess().leaves_nothing_on,
+                    .revision = state->revision,
+                    .block = state->block};
     if (const Status refusal = change(request.block); refusal != kOk) return refusal;
     if (const Reply reply = Call(request); !reply.stale) return reply.status;
   }

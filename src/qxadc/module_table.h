@@ -20,7 +20,7 @@ struct ModuleState {
   std::uint64_t instance = 0;  ///< Differs for each plugging-in, also from one host to the next.
   std::uint64_t revision = 0;  ///< Differs after each write to the block, so that an edit can tell that it is stale.
   DeviceInfoBlock block{};
-  /// The digital lines that some user has on, though another may have switched them off since.
+  /// The digital lines that a program has on for as long as it runs, though others may have switched them off since.
   std::uint32_t owned_lines = 0;
 };
 

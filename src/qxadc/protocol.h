@@ -64,6 +64,7 @@ struct Request {
   Address address{};
   Side side = Side::kAdc;
   std::int32_t input = 0;
+  bool leaves_nothing_on = false;  ///< As `client::LeaveNothingOn` has it. It counts for the digital port.
   std::uint64_t sequence = 0;
   std::uint64_t revision = 0;  ///< When not 0: act only if the module is still at this revision.
   DeviceInfoBlock block{};

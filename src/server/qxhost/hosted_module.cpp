@@ -109,7 +109,7 @@ qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId use
     reply.status = Perform(request, user, reply);
     NoteSwitching(before, user);
     // Stored settings are nobody's drive.
-    if (request.operation == Operation::kWriteDigitalPort) NoteOwners(before, user);
+    if (request.operation == Operation::kWriteDigitalPort) NoteOwners(before, user, request.leaves_nothing_on);
     revision_ = NewNumber();
   } else {
     reply.status = Perform(request, user, reply);
@@ -195,11 +195,13 @@ void HostedModule::NoteSwitching(const SwitchedOn& before, UserId user) {
   held_ = Held().to_ullong();
 }
 
-void HostedModule::NoteOwners(const SwitchedOn& before, UserId user) {
+void HostedModule::NoteOwners(const SwitchedOn& before, UserId user, bool leaves_nothing_on) {
   const SwitchedOn now = ReadSwitchedOn();
   for (std::size_t line = 0; line < owners_.size(); ++line) {
     std::atomic<UserId>& owner = owners_[line];
-    if (now[line] && !before[line] && owner == kNobody) owner = user;
+    const bool is_raised = now[line] && !before[line];
+    if (is_raised && leaves_nothing_on) owner = user;
+    if (is_raised && owner != kNobody) switchers_[line] = owner.load();
     if (!now[line] && owner == user) owner = kNobody;
   }
 }

@@ -63,7 +63,7 @@ class HostedModule {
   void SetExclusiveUser(UserId user);
   qxadc::Reply ReadUart(int most);
   void NoteSwitching(const SwitchedOn& before, UserId user);
-  void NoteOwners(const SwitchedOn& before, UserId user);
+  void NoteOwners(const SwitchedOn& before, UserId user, bool leaves_nothing_on);
   /// What is on, and has been switched so by such a user.
   SwitchedOn Held(const std::function<bool(UserId)>& by = std::identity()) const;
   SwitchedOn HeldBy(UserId user) const;
@@ -94,7 +94,8 @@ class HostedModule {
   std::array<std::atomic<UserId>, 2> starters_{};
   std::array<std::atomic<UserId>, SwitchedOn().size()> switchers_{};  ///< By whom each output has been switched on.
   std::atomic<std::uint64_t> held_ = 0;                               ///< What is on and has a user, as `SwitchedOn`.
-  /// By whom each line has been switched on, until that one switches it off or ends, whatever others do with it.
+  /// The program that has switched a line on for as long as it runs, until that one switches it off or ends. When
+  /// others switch it off and on, it is on again for that program.
   std::array<std::atomic<UserId>, kLines> owners_{};
   std::atomic<UserId> exclusive_user_ = kNobody;
   std::atomic<std::uint64_t> revision_;

@@ -8,6 +8,7 @@
 #include "output_writer.h"
 #include "platform/bytes.h"
 #include "platform/files.h"
+#include "qxadc/client.h"
 #include "server/dataport/dataport.h"
 #include "server/logviewctl/logviewctl.h"
 #include "server/pathctl/pathctl.h"
@@ -38,7 +39,8 @@ QString Obey(dataport::CDataportCtrl& port, const QStringList& words) {
   const auto number = [&](int index) { return words.value(index).toInt(); };
   if (command == "connect") return QString::number(port.Connect());
   if (command == "instance") return QString::number(port.InstanceNumber());
-  if (command == "line") return QString::number(port.SetBitDigOutput(0, number(1)));
+  if (command == "heat") qxadc::client::LeaveNothingOn();
+  if (command == "heat" || command == "line") return QString::number(port.SetBitDigOutput(0, number(1)));
   if (command == "dac") return QString::number(port.ConnectDac(number(1)));
   if (command == "queue") {  // output, file of float32 millivolts, lead in seconds; answers when they begin
     const auto start_s = QueueSignal(port, number(1), ReadMillivolts(words.value(2)), words.value(3).toDouble());

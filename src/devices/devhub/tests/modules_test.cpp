@@ -492,7 +492,7 @@ TEST(DigitalPort, CancelSwitchesALineOnAgainOnlyForAProgramThatStillHasItOn) {
         SCOPED_TRACE(testing::Message() << ends << ' ' << clicks << ' ' << later_clicks);
         std::optional<test::Process> program("client_peer");
         program->WriteLine("connect");
-        program->WriteLine("line 0");
+        program->WriteLine("heat 0");
         ASSERT_TRUE(test::WaitFor([&] { return client.GetDigOutput(0) == 1; }));
         hub.Edit(kModuleRow, "cancel", [&](QWidget& dialog) {
           QWidget& box = Control(Page(dialog, "Цифровой порт"), "output 1");

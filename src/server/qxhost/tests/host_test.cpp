@@ -74,7 +74,7 @@ TEST(Rack, WhatADeadUserHasSwitchedOnGoesOffAndNothingElse) {
   EXPECT_EQ(std::to_array(left.pwm.running), (std::array{0, 1, 0}));
 }
 
-TEST(Rack, ALineIsOwnedUntilWhoeverSwitchedItOnSwitchesItOffOrEnds) {
+TEST(Rack, AProgramOwnsALineUntilItSwitchesItOffOrEndsWhateverOthersDo) {
   constexpr qxadc::Address kAddress{6, 0};
   const auto module =
       std::make_shared<simulator::SimulatedModule>(simulator::ParseRig(test::RigText({{.type = kAddress.type}}))[0]);
@@ -82,19 +82,23 @@ TEST(Rack, ALineIsOwnedUntilWhoeverSwitchedItOnSwitchesItOffOrEnds) {
   ASSERT_TRUE(rack.Plug(kAddress, 1, module));
   const auto table =
       qxadc::SharedMemory::Map(platform::FileDescriptor(::dup(rack.TableDescriptor())), sizeof(qxadc::ModuleTable));
+  constexpr UserId kPerson = 9;
   const auto owned_after = [&](UserId user, std::uint32_t outputs) {
     qxadc::DeviceInfoBlock block = module->GetData();
     block.digital_output = outputs;
-    rack.Find(kAddress)->Serve({.operation = qxadc::Operation::kWriteDigitalPort, .block = block}, user);
+    rack.Find(kAddress)->Serve(
+        {.operation = qxadc::Operation::kWriteDigitalPort, .leaves_nothing_on = user != kPerson, .block = block}, user);
     return table->As<qxadc::ModuleTable>()->Read(kAddress)->owned_lines;
   };
-  EXPECT_EQ(owned_after(1, 0b01), 0b01u);
-  EXPECT_EQ(owned_after(2, 0b11), 0b11u);
-  EXPECT_EQ(owned_after(3, 0b00), 0b11u);
-  EXPECT_EQ(owned_after(3, 0b01), 0b11u);
-  EXPECT_EQ(owned_after(1, 0b00), 0b10u);
+  EXPECT_EQ(owned_after(kPerson, 0b100), 0u);
+  EXPECT_EQ(owned_after(1, 0b101), 0b001u);
+  EXPECT_EQ(owned_after(2, 0b111), 0b011u);
+  EXPECT_EQ(owned_after(kPerson, 0b100), 0b011u);
+  EXPECT_EQ(owned_after(kPerson, 0b111), 0b011u);
+  EXPECT_EQ(owned_after(1, 0b110), 0b010u);
   rack.Find(kAddress)->Forget(2);
-  EXPECT_EQ(owned_after(3, 0b00), 0u);
+  EXPECT_EQ(module->GetData().digital_output, 0b100u) << "the person had put it back for that program";
+  EXPECT_EQ(owned_after(kPerson, 0b000), 0u);
 }
 
 /// The same in a stop.
