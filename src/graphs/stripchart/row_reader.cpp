@@ -152,15 +152,22 @@ std::optional<double> RowReader::NewestTime(int row) {
     const double now_s = port().CurrentTime(channel.index());
     if (!std::exchange(is_rescaled_, true)) rescaled_s_ = now_s;
     if (channel.ref()) scaled_s_[channel.ref()->number] = now_s;
+  } else if (const auto scaled = ScaledTime(row); scaled != scaled_s_.end() && time_s >= 0) {
+    // While modules come and go, samples may be counted at another one's rate for a moment: minutes ahead.
+    scaled->second = std::min(scaled->second, time_s);
   }
   if (present != plan_.rows[row] || !IsInService(port(), channel.index()) || time_s < 0) return std::nullopt;
   return time_s;
 }
 
-double RowReader::OriginTime(int row) {
+std::map<std::int32_t, double>::iterator RowReader::ScaledTime(int row) {
   const dataport::ChannelCursor& channel = channels_[row];
-  const double origin_s = port().OriginTime(channel.index());
-  const auto scaled = channel.ref() ? scaled_s_.find(channel.ref()->number) : scaled_s_.end();
+  return channel.ref() ? scaled_s_.find(channel.ref()->number) : scaled_s_.end();
+}
+
+double RowReader::OriginTime(int row) {
+  const double origin_s = port().OriginTime(channels_[row].index());
+  const auto scaled = ScaledTime(row);
   return scaled != scaled_s_.end() ? std::max(origin_s, scaled->second) : origin_s;
 }
 

@@ -43,6 +43,9 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   std::optional<double> LiveStart() const { return is_for_record_ ? std::nullopt : std::optional(0.0); }
   void NoteRecorded(double time_s);
 
+  /// Of the row's channel in `scaled_s_`.
+  std::map<std::int32_t, double>::iterator ScaledTime(int row);
+
   std::optional<double> NewestTime(int row) override;
   double OriginTime(int row) override;
   double ServerTime() override { return port().WorkingTime(); }

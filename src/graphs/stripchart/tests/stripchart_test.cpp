@@ -3,12 +3,14 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QTest>
+#include <atomic>
 #include <numbers>
 
 #include "activex/levelbar/level_delegate.h"
 #include "formats/dtu_reader.h"
 #include "frame/result_file.h"
 #include "graphs/stripchart/main_dialog.h"
+#include "graphs/stripchart/row_reader.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "server/pathctl/pathctl.h"
@@ -306,12 +308,15 @@ TEST(Stripchart, AnUnplugIsAGapInTheOneLog) {
   Program program;
   program.Edit([](Settings& s) { SetRows(s, {{0, Kind::kDc}}, 0.1); });
   const QString name = client.Commentary(0);
-  const auto last_value = [] { return DataLines().value(DataLines().size() - 1).section('\t', 1, 1); };
+  const auto last_value = [] {
+    const QStringList lines = DataLines();
+    return lines.value(lines.size() - 1).section('\t', 1, 1);
+  };
   for (int plug = 0; plug < 2; ++plug) {
     ASSERT_TRUE(WaitFor([&] { return std::abs(last_value().toDouble() - 1000) < 1; }));
     rig.UnplugAll();
     // The server then shows a demonstration.
-    ASSERT_TRUE(WaitFor([&] { return client.Commentary(0) != name; }));
+    ASSERT_TRUE(WaitFor([&] { return client.Commentary(0) != name && last_value() == "nan"; }));
     const auto count = DataLines().size();
     ASSERT_TRUE(WaitForLines(static_cast<int>(count) + 25));
     EXPECT_EQ(last_value(), "nan");
@@ -322,6 +327,30 @@ TEST(Stripchart, AnUnplugIsAGapInTheOneLog) {
     EXPECT_TRUE(line.endsWith("nan") || std::abs(Cell(line, 0) - 1000) < 1) << line.toStdString();
   }
   EXPECT_EQ(QFileInfo(LogPath()).dir().entryList({"plot*.dtu"}), QStringList("plot.dtu"));
+}
+
+TEST(Stripchart, ARateThatIsWrongForAMomentIsAShortGap) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  client.WaitSeconds(0, 1);
+  const frame::ChannelList channels = frame::ChannelList::Read(client);
+  Settings settings;
+  SetRows(settings, {{0, Kind::kDc}}, 0.1);
+  std::atomic<float> latest = 0;
+  RowReader reader(client, [&](const IntervalPoints& points) { latest = points.values[0]; });
+  const auto has_value = [&] { return std::abs(latest - 1000) < 1; };
+  reader.Start(settings, channels);
+  ASSERT_TRUE(WaitFor(has_value));
+  {
+    const RowReader::Hold hold(reader);
+    // As in the middle of a change of modules, whose list the window has read already.
+    double& rate_hz = client.PointAllInfo().Module[0].Info.adc_rate_hz;
+    const double own_hz = std::exchange(rate_hz, 100);
+    reader.Start(settings, channels);
+    rate_hz = own_hz;
+    latest = 0;
+  }
+  EXPECT_TRUE(WaitFor(has_value));
 }
 
 TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
