@@ -148,6 +148,8 @@ TEST(Histview, ASavedHistogramIsItsOwnReference) {
   dialog.Edit([](Settings& settings) {
     settings.y_mode = YMode::kDensity;
     settings.step = 6;
+    settings.interval_s = 3;
+    settings.averaging_s = 0.1f;  // What is counted of a slot that is not over is compared, but not saved.
   });
   ASSERT_TRUE(WaitForText(Control(dialog, "accumulated"), "Инт.=3.0"));
   EXPECT_NEAR(Figure(dialog, kDeviation), 16'384 / std::sqrt(2), 10) << "in codes";
