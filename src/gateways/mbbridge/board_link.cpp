@@ -33,7 +33,7 @@ constexpr auto kRecoveryPause = 30ms;
 constexpr auto kSpiReadyPatience = 5s;
 /// A reply may come twice so much later.
 constexpr auto kLatestCopy = 1s;
-/// Where the samples do not change.
+/// Where the same samples come again, as from a switch.
 constexpr auto kPauseAfterVainProof = 20s;
 
 /// An RTU frame; empty when the transfer does not fit the buffer.
@@ -70,11 +70,6 @@ class SerialConversation {
     Time time;
   };
 
-  struct VainProof {
-    QByteArray data;
-    Time time;
-  };
-
   bool Converse(SensorTransfer& transfer, const std::stop_token& stop) {
     if (transfer.reads_events) return Exchange(transfer, transfer.is_patient, stop);
     // Every sensor has a header there, and all other reads are of an even number of registers.
@@ -103,9 +98,9 @@ class SerialConversation {
     const bool is_known =
         std::ranges::any_of(polls_, [&](const Poll& each) { return each.node == poll.node && each.data == poll.data; });
     polls_.push_back(poll);
-    const VainProof& vain = vain_proofs_[{transfer.node, transfer.start_register}];
-    const bool is_constant = vain.data == poll.data && now - vain.time < kPauseAfterVainProof;
-    return is_known && !poll.data.isEmpty() && !is_constant;
+    auto& vain = vain_proofs_[{transfer.node, transfer.start_register}];
+    std::erase_if(vain, [&](const auto& each) { return now - each.second > kPauseAfterVainProof; });
+    return is_known && !poll.data.isEmpty() && !vain.contains(poll.data);
   }
 
   /// If it was a copy, its own reply comes before that to a check, and its samples are lost.
@@ -116,7 +111,7 @@ class SerialConversation {
     if (unanswered_.erase(transfer.node) == 0) {
       transfer.status = ModbusStatus::kNoReply;
     } else {
-      vain_proofs_[{transfer.node, transfer.start_register}] = {transfer.Data().toByteArray(), clock_.Now()};
+      vain_proofs_[{transfer.node, transfer.start_register}][transfer.Data().toByteArray()] = clock_.Now();
     }
     return is_there;
   }
@@ -236,8 +231,8 @@ class SerialConversation {
   std::set<int> late_nodes_;              ///< Those that have ever left a poll unanswered.
   std::vector<TakenSamples> taken_;       ///< During the last conversation.
   std::vector<Poll> polls_;               ///< Whose replies may come again.
-  /// The last of each channel, by node and start register.
-  std::map<std::pair<int, int>, VainProof> vain_proofs_;
+  /// By node and start register, when which data was no copy.
+  std::map<std::pair<int, int>, std::map<QByteArray, Time>> vain_proofs_;
 };
 
 class SpiConversation {

@@ -25,12 +25,15 @@ constexpr std::array kBaseRegisters{0, 38, 76};
 constexpr int kMarkedRegisters = 114;
 /// From here on all values are 0.
 constexpr int kConstantRegisters = 152;
+/// As fast as the first, and from a switch that changes with every third sample.
+constexpr int kSwitchRegisters = 228;
 constexpr double kStartS = 100;
 constexpr double kClockBehindS = 1.6;
 
 formats::ChannelStructure ImageAt(int base_register) {
   formats::ChannelStructure image{.header = {.size = sizeof image, .type = formats::kChannelStructure}};
-  image.rate_hz = base_register == 0 || base_register == kMarkedRegisters ? kRateHz : kSlowRateHz;
+  const bool is_fast = base_register == 0 || base_register == kMarkedRegisters || base_register == kSwitchRegisters;
+  image.rate_hz = is_fast ? kRateHz : kSlowRateHz;
   return image;
 }
 
@@ -118,8 +121,11 @@ class FaultyLine : public drivers::SerialBoard {
       for (; data.size() < most_bytes && taken + 1 <= made_s * kRateHz && second() == mark; ++taken) {
         data.append(static_cast<char>(taken >> 8)).append(static_cast<char>(taken));
       }
-    } else if (start_register == kBaseRegisters[0] + 4) {
-      for (; data.size() < most_bytes && taken + 1 <= made_s * kRateHz; ++taken) append(static_cast<double>(taken));
+    } else if (const bool is_switch = start_register == kSwitchRegisters + 4;
+               is_switch || start_register == kBaseRegisters[0] + 4) {
+      for (; data.size() < most_bytes && taken + 1 <= made_s * kRateHz; ++taken) {
+        append(static_cast<double>(is_switch ? taken / 3 % 2 : taken));
+      }
     } else {
       append(start_register >= kConstantRegisters ? 0 : start_register == kBaseRegisters[1] + 4 ? made_s : -made_s);
       append(kSlowRateHz);
@@ -131,7 +137,7 @@ class FaultyLine : public drivers::SerialBoard {
     const int bytes = 2 * static_cast<std::uint8_t>(request[5]);
     const QByteArray data = request[1] == 4
                                 ? ReadSamples(request[0], static_cast<std::uint8_t>(request[3]), bytes, time)
-                                : Words(platform::BytesOf(ImageAt(request[3]))).left(bytes);
+                                : Words(platform::BytesOf(ImageAt(static_cast<std::uint8_t>(request[3])))).left(bytes);
     QByteArray reply = request.first(2).toByteArray() + static_cast<char>(data.size()) + data;
     if (request[3] == kMarkedRegisters + 4) reply[1] = kIntegersCode;
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
@@ -268,6 +274,11 @@ TEST_F(SensorsOnLine, ShowNoCopyOfAnotherChannelsValueThoughSomeAreConstant) {
     }
     for (const auto& [number, value] : shown[1]) EXPECT_FALSE(std::abs(value) > 0) << seed;
   }
+}
+
+TEST_F(SensorsOnLine, LoseNothingOnAFullLineThoughTheSameSamplesComeAgainAndAgain) {
+  const Outcome outcome = Observe({.sensors = 2, .time_to_answer = 5ms}, 0, std::array{kSwitchRegisters});
+  EXPECT_GT(outcome.came, 0.99 * 2 * 60 * kRateHz);
 }
 
 TEST_F(SensorsOnLine, ThatMakeMoreThanItCarriesStillShowValues) {
