@@ -10,7 +10,8 @@ using dsp::Edge;
 
 namespace {
 
-/// Whether a block surely holds pulses, many and as even as samples tell, or closer together than those of noise.
+/// Whether a block surely holds pulses, many and more even than those of noise, as also those of a wheel that lacks a
+/// tooth are, or closer together.
 bool HasFastPulses(std::span<const float> block, const dsp::Thresholds& band) {
   constexpr int kFewestPeriods = 16;
   constexpr int kShortestOfNoise = 4;
@@ -29,7 +30,14 @@ bool HasFastPulses(std::span<const float> block, const dsp::Thresholds& band) {
     }
     edge = i;
   }
-  return periods >= kFewestPeriods && (change <= periods || total < kShortestOfNoise * periods);
+  return periods >= kFewestPeriods &&
+         (change <= std::max<std::ptrdiff_t>(periods, total / 4) || total < kShortestOfNoise * periods);
+}
+
+float MiddleOne(std::vector<float>& values) {
+  const auto middle = values.begin() + std::ssize(values) / 2;
+  std::ranges::nth_element(values, middle);
+  return *middle;
 }
 
 }  // namespace
@@ -56,17 +64,23 @@ Edge PhaseA::Take(float sample) {
 }
 
 float PhaseA::SmallestTurn(std::span<const float> block, const dsp::Extremes<float>& levels) {
-  // Wider than white noise from its lowest to its highest sample, by the middle one of its bends. Pulses bend at few
-  // samples, and slow ones hardly at all.
+  // Each wider than white noise from its lowest to its highest sample, by the middle one of its bends or of its widths
+  // in short windows. Pulses bend at few samples, and slow ones hardly at all. A ripple near half the rate bends far
+  // more than it is wide.
   constexpr float kNoiseByBend = 5.5f;
+  constexpr float kNoiseByWidth = 4;
+  constexpr std::size_t kWindow = 6;
   // In a shorter block also few periods can be fast ones, which bend everywhere.
   constexpr std::size_t kSamplesForFewPeriods = 500;
-  if (block.size() < 3 || HasFastPulses(block, dsp::Thresholds::ForSwing(levels))) return 0;
+  if (block.size() < kWindow || HasFastPulses(block, dsp::Thresholds::ForSwing(levels))) return 0;
   bends_.resize(block.size() - 2);
   for (std::size_t i = 0; i < bends_.size(); ++i) bends_[i] = std::abs(block[i] - 2 * block[i + 1] + block[i + 2]);
-  const auto middle = bends_.begin() + std::ssize(bends_) / 2;
-  std::ranges::nth_element(bends_, middle);
-  const float noise = kNoiseByBend * *middle;
+  widths_.resize(block.size() / kWindow);
+  for (std::size_t i = 0; i < widths_.size(); ++i) {
+    const auto [low, high] = dsp::MinMax(block.subspan(i * kWindow, kWindow));
+    widths_[i] = high - low;
+  }
+  const float noise = std::min(kNoiseByBend * MiddleOne(bends_), kNoiseByWidth * MiddleOne(widths_));
   return block.size() < kSamplesForFewPeriods ? std::min(noise, (levels.max - levels.min) / 3) : noise;
 }
 

@@ -31,6 +31,7 @@ class PhaseA {
   float smallest_turn_ = 0;
   float extreme_ = 0;
   std::vector<float> bends_;
+  std::vector<float> widths_;
 };
 
 }  // namespace qelora::encoder

@@ -122,6 +122,22 @@ TEST(EdgeCounter, LosesNoPulseWhoseOffsetDriftsOrWhoseSwingFalls) {
   EXPECT_NEAR(CountAll({.auto_threshold = 1}, a, a, a).last.position, 2.5, 0.0101);
 }
 
+TEST(EdgeCounter, CountsPulsesUnderARippleNearHalfTheRate) {
+  // 50 Hz of 5 V, and 0.4 V of 11 kHz from a frequency drive.
+  std::vector<float> a = Pulses(500, 100);
+  std::ranges::transform(a, test::SineBlock(a.size(), 0.44, 0.4, 1), a.begin(), std::plus());
+  EXPECT_DOUBLE_EQ(CountAll({.auto_threshold = 1}, a, a, a).last.position, 0.5);
+}
+
+TEST(EdgeCounter, CountsFastTeethOfAWheelThatLacksOne) {
+  // 4167 Hz, without each twelfth. The block begins on the first one.
+  std::vector<float> a = Pulses(6, 0);
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    if (i / 6 % 12 == 11) a[i] = 0;
+  }
+  EXPECT_DOUBLE_EQ(CountAll({.auto_threshold = 1}, a, a, a).last.position, 38.19);
+}
+
 TEST(EdgeCounter, TimesItsEdgesAtAnOddRateToo) {
   // 33,333.33 Hz: a block holds 10 or 11 pulses.
   const std::vector<float> a = Pulses(240, 100);
