@@ -243,7 +243,10 @@ void MainDialog::Stop() {
 
 void MainDialog::StartReader() {
   windows_.RestartTime();
-  reader().Start([this](const frame::Block& block) {
+  reader().Start([this, last_end = std::int64_t{0}](const frame::Block& block) mutable {
+    // A linear average holds nothing from before a gap.
+    const bool follows = block.end - std::exchange(last_end, block.end) == block.shape.step;
+    if (!follows || block.result != 0) worker_->RestartAverage();
     const Wanted wanted{.rows = windows_.Wants(Quantity::kLevel), .cepstrum = windows_.Wants(Quantity::kCepstrum)};
     Results results = worker_->Process(block.samples.front(), wanted);
     title_.Expect(analysis::SecondsToWholeBlock(block));

@@ -287,6 +287,26 @@ TEST_F(Narrowspec, WaitsForAWholeBlockAfterAGapAndSaysSo) {
   EXPECT_TRUE(WaitFor([&] { return count([](float level) { return std::isnan(level); }) == 12; })) << "from 15 to 28 s";
 }
 
+TEST_F(Narrowspec, AnAverageHoldsNothingFromBeforeAGap) {
+  Publisher source("Source", 1000);
+  const auto feed = [&](int samples, float peak) { source.Append(SineBlock(samples, 0.1, peak)); };
+  feed(7000, 1);
+  const int index = Client().WaitForChannel("Source");
+  Edit([&](Settings& s) {
+    s.ChooseChannel(index);
+    s.length = 100;
+    s.averaging_s = 2;
+    s.y_scale = analysis::YScale::kLinear;
+  });
+  // One average, and half of the next.
+  feed(3000, 1);
+  ASSERT_TRUE(WaitForReading(Main("peak_level"), 0.707, 0.005));
+  source.Skip(500);
+  feed(2500, 2);
+  ASSERT_TRUE(WaitFor([&] { return NumberIn(Main("peak_level")) > 0.8; }));
+  EXPECT_NEAR(*NumberIn(Main("peak_level")), 1.414, 0.01);
+}
+
 TEST_F(Narrowspec, TheViewIsKeptUntilItsRangeChangesAndNoWindowReopens) {
   Chart().SetMathlx(500);
   Chart().SetMathdx(1000);
