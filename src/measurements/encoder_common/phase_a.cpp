@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace qelora::encoder {
 
@@ -66,21 +67,24 @@ Edge PhaseA::Take(float sample) {
 float PhaseA::SmallestTurn(std::span<const float> block, const dsp::Extremes<float>& levels) {
   // Each wider than white noise from its lowest to its highest sample, by the middle one of its bends or of its widths
   // in short windows. Pulses bend at few samples, and slow ones hardly at all. A ripple near half the rate bends far
-  // more than it is wide.
+  // more than it is wide, and is no wider in a longer window.
   constexpr float kNoiseByBend = 5.5f;
-  constexpr float kNoiseByWidth = 4;
-  constexpr std::size_t kWindow = 6;
+  constexpr std::pair<std::size_t, float> kNoiseByWidth[] = {{6, 4.0f}, {24, 2.5f}};
   // In a shorter block also few periods can be fast ones, which bend everywhere.
   constexpr std::size_t kSamplesForFewPeriods = 500;
-  if (block.size() < kWindow || HasFastPulses(block, dsp::Thresholds::ForSwing(levels))) return 0;
+  if (block.size() < 3 || HasFastPulses(block, dsp::Thresholds::ForSwing(levels))) return 0;
   bends_.resize(block.size() - 2);
   for (std::size_t i = 0; i < bends_.size(); ++i) bends_[i] = std::abs(block[i] - 2 * block[i + 1] + block[i + 2]);
-  widths_.resize(block.size() / kWindow);
-  for (std::size_t i = 0; i < widths_.size(); ++i) {
-    const auto [low, high] = dsp::MinMax(block.subspan(i * kWindow, kWindow));
-    widths_[i] = high - low;
+  float noise = kNoiseByBend * MiddleOne(bends_);
+  for (const auto& [window, factor] : kNoiseByWidth) {
+    if (block.size() < window) break;
+    widths_.resize(block.size() / window);
+    for (std::size_t i = 0; i < widths_.size(); ++i) {
+      const auto [low, high] = dsp::MinMax(block.subspan(i * window, window));
+      widths_[i] = high - low;
+    }
+    noise = std::min(noise, factor * MiddleOne(widths_));
   }
-  const float noise = std::min(kNoiseByBend * MiddleOne(bends_), kNoiseByWidth * MiddleOne(widths_));
   return block.size() < kSamplesForFewPeriods ? std::min(noise, (levels.max - levels.min) / 3) : noise;
 }
 

@@ -123,9 +123,9 @@ TEST(EdgeCounter, LosesNoPulseWhoseOffsetDriftsOrWhoseSwingFalls) {
 }
 
 TEST(EdgeCounter, CountsPulsesUnderARippleNearHalfTheRate) {
-  // 50 Hz of 5 V, and 0.4 V of 11 kHz from a frequency drive.
+  // 50 Hz of 5 V, and 1 V of 11 kHz from a frequency drive.
   std::vector<float> a = Pulses(500, 100);
-  std::ranges::transform(a, test::SineBlock(a.size(), 0.44, 0.4, 1), a.begin(), std::plus());
+  std::ranges::transform(a, test::SineBlock(a.size(), 0.44, 1, 1), a.begin(), std::plus());
   EXPECT_DOUBLE_EQ(CountAll({.auto_threshold = 1}, a, a, a).last.position, 0.5);
 }
 
