@@ -386,8 +386,8 @@ TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
     const auto table = formats::ParseTable(test::ReadFile(test::ScratchPath("chart.dtu")), formats::TableVariant::kDtu);
     std::vector<float> curve = table.columns.at(1).values;
     std::erase_if(curve, [](float value) { return !(value > -1e30f); });  // While no program was there.
-    return std::equal(lines.rbegin(), lines.rend(), curve.rbegin(),
-                      [](const QString& line, float shown) { return std::abs(Cell(line, 0) - shown) < 0.01; });
+    const auto shows = [](float shown, const QString& line) { return std::abs(Cell(line, 0) - shown) < 0.01; };
+    return std::ssize(curve) >= lines.size() && std::ranges::equal(std::span(curve).last(lines.size()), lines, shows);
   }));
 }
 
