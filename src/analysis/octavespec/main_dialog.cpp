@@ -42,6 +42,8 @@ MainDialog::MainDialog() : Instrument(kProgram) {
     if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kProgram.name})) Save(*path);
   });
   connect(chart_, &SpectrumChart::MouseUp, this, &MainDialog::RenewIntegralScale);
+  connect(chart_, &SpectrumChart::MouseWheel, this, &MainDialog::RenewIntegralScale);
+  connect(chart_, &SpectrumChart::Modify, this, &MainDialog::RenewIntegralScale);
 
   input_level_timer_.callOnTimeout([this] { side_->input_level->SetLevel(port().CurLevel(settings().channel)); });
   input_level_timer_.start(100ms);
@@ -136,7 +138,10 @@ void MainDialog::RenewChart(SettingsSource source) {
 }
 
 void MainDialog::RenewIntegralScale() {
-  if (settings().InDecibels()) return side_->SetIntegralScale(chart_->Mathly(), chart_->Mathdy());
+  if (settings().InDecibels()) {
+    const chart::Interval shown = chart_->ShownY();  // Whatever scale the user has chosen in the chart's sheet.
+    return side_->SetIntegralScale(shown.from, shown.to - shown.from);
+  }
   const analysis::LevelAxis range = analysis::BandLevelAxis(channel(), analysis::YScale::kDecibel);
   side_->SetIntegralScale(range.bottom, range.top - range.bottom);
 }

@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <QAbstractButton>
 #include <QApplication>
+#include <QLabel>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTest>
@@ -19,6 +22,7 @@
 #include "platform/registry.h"
 #include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
+#include "support/input.h"
 #include "support/instrument/floating_windows.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
@@ -143,6 +147,37 @@ TEST_F(OctaveDialog, ChartKeepsTheUsersViewUntilItsAxisChanges) {
   dialog_.Edit([](Settings& settings) { settings.y_scale = analysis::YScale::kLinear; });
   EXPECT_EQ(chart.Mathly(), 0);
   EXPECT_NEAR(chart.Mathdy(), 10'000, 1);
+}
+
+TEST_F(OctaveDialog, TheColumnsStayOnTheChartsScaleHoweverTheUserChangesIt) {
+  auto& chart = Control<glchart::CGlchartCtrl>(dialog_, "chart");
+  const auto& column = Control<activex::CLn>(dialog_, "total_column");
+  glchart::GraphBlock block;
+  chart.InWindPtr(block);
+  const double whole_span = chart.Mathdy();
+  TurnWheel(chart, 5, QPointF(5, block.PlotTop + 0.3 * block.PlotHeight));
+  ASSERT_LT(chart.Mathdy(), whole_span);
+  EXPECT_NEAR(column.ScaleLow(), chart.Mathly(), 1e-6);
+  EXPECT_NEAR(column.ScaleSpan(), chart.Mathdy(), 1e-6);
+
+  chart.SetMathly(30);
+  chart.SetMathdy(40);
+  QTest::mouseClick(&chart, Qt::RightButton);
+  auto* sheet = chart.findChild<QDialog*>({}, Qt::FindDirectChildrenOnly);
+  ASSERT_TRUE(sheet);
+  const QList<QAbstractButton*> choices = sheet->findChildren<QAbstractButton*>();
+  const auto logarithmic_y = std::ranges::find(choices, "Логарифмическая", &QAbstractButton::text);
+  const QList<QLabel*> labels = sheet->findChildren<QLabel*>();
+  const auto lower_end = std::ranges::find(labels, "Нижняя", &QLabel::text);
+  ASSERT_TRUE(logarithmic_y != choices.end() && lower_end != labels.end());
+  (*logarithmic_y)->click();
+  auto* entry = qobject_cast<QLineEdit*>((*lower_end)->buddy());
+  entry->selectAll();
+  QTest::keyClicks(entry, "50");
+  sheet->accept();
+  EXPECT_LT(chart.Mathdy(), 10) << "decades";
+  EXPECT_NEAR(column.ScaleLow(), 50, 1e-3);
+  EXPECT_NEAR(column.ScaleSpan(), 20, 1e-3);
 }
 
 TEST(BandChart, ShowsEveryBandOfANewRateWhereBandsLieAtTheirFrequencies) {
