@@ -154,7 +154,10 @@ class SavedFiles : public Viewer {
         ExpectSpectrogram(*window, *plot);
       } else {
         QString path;
-        ASSERT_TRUE(WaitFor([&] { return path = SaveAndOpen(*window), Data().Length(1) > 1; }));
+        ASSERT_TRUE(WaitFor([&] {
+          path = SaveAndOpen(*window);
+          return !path.isEmpty() && Data().Length(1) > 1;
+        }));
         ExpectTable(path, headings);
       }
     }

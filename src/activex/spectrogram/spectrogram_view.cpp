@@ -78,7 +78,7 @@ void SpectrogramView::Clear() {
 
 float SpectrogramView::Cell(int column, int row) const {
   const std::span<const float> cells = Row(row);
-  return column >= 0 && column < std::ssize(cells) ? cells[column] : 0;
+  return column >= 0 && column < std::ssize(cells) ? cells[column] : std::numeric_limits<float>::quiet_NaN();
 }
 
 void SpectrogramView::SetXTable(std::span<const float> values) {

@@ -77,7 +77,7 @@ class SpectrogramView : public QWidget {
   void AppendRowUnseen(std::span<const float> row) { ring_.Append(row); }
   void Clear();
 
-  /// 0 for a cell that is not yet written or does not exist.
+  /// NaN for a cell that is not yet written or does not exist.
   float Cell(int column, int row) const;
   /// Empty for such a row. Valid until the rows change.
   std::span<const float> Row(int row) const { return ring_.Row(row); }

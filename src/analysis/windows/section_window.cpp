@@ -1,5 +1,7 @@
 #include "analysis/windows/section_window.h"
 
+#include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "activex/grid/grid_ctrl.h"
@@ -8,6 +10,7 @@
 #include "analysis/windows/chart_setup.h"
 #include "analysis/windows/function_window.h"
 #include "frame/controls.h"
+#include "frame/dialog_qel.h"
 #include "platform/numbers.h"
 
 namespace qelora::analysis {
@@ -70,10 +73,7 @@ SectionWindow::SectionWindow(WindowContext& context, const activex::SpectrogramV
   }
   std::visit([this](QWidget* chart) { SetView(chart); }, chart_);
   if (context.analyser != Analyser::kCrossoctave) {
-    AddButton("save", "Запись", [this] {
-      SaveAs(SectionDialog(info(), axis_),
-             [this](const QString& path) { return WriteSection(path, info(), axis_, Cut()); });
-    });
+    AddButton("save", "Запись", [this] { Save(); });
   }
   AddExitButton();
 }
@@ -135,6 +135,14 @@ std::vector<float> SectionWindow::Cut() const {
     levels[point] = OverTime() ? source_.Cell(source_.CursorColumn(), point) : source_.Cell(point, source_.CursorRow());
   }
   return levels;
+}
+
+void SectionWindow::Save() {
+  if (std::ranges::all_of(Cut(), [](float level) { return std::isnan(level); })) {
+    return host().ShowError(kNothingToSaveText);
+  }
+  SaveAs(SectionDialog(info(), axis_),
+         [this](const QString& path) { return WriteSection(path, info(), axis_, Cut()); });
 }
 
 }  // namespace qelora::analysis

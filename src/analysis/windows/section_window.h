@@ -40,6 +40,7 @@ class SectionWindow : public ChildWindow {
   bool OverTime() const { return axis_ == SectionAxis::kTime; }
   int Points() const;
   std::vector<float> Cut() const;
+  void Save();
 
   const SectionStyle& style_;
   const activex::SpectrogramView& source_;

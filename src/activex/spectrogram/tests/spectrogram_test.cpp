@@ -105,7 +105,10 @@ TEST(Spectrogram, OnlyWrittenRowsAreSavedWithTheBandCentres) {
   Configure(view, 3, 10);
   view.SetXTable(std::array{31.5f, 63.0f, 125.0f, 250.0f});
   view.AppendRow(std::array{1.0f, 90.0f});
-  EXPECT_EQ(std::tuple(view.Cell(2, 9), view.Cell(2, 8), view.Cell(3, 9), view.Cell(-1, -1)), std::tuple(90, 0, 0, 0));
+  EXPECT_EQ(view.Cell(2, 9), 90);
+  for (const QPoint absent : {QPoint(2, 8), QPoint(3, 9), QPoint(-1, -1)}) {
+    EXPECT_TRUE(std::isnan(view.Cell(absent.x(), absent.y()))) << absent.x();
+  }
 
   const QString path = test::ScratchPath("a.grn");
   CHeatplotCtrl loaded;
@@ -127,6 +130,7 @@ TEST(Spectrogram, ACellWithoutALevelReadsNaNWithoutItsUnit) {
   CGramma view;
   Configure(view, 1, 1);
   view.SetReadoutFormat("Частота %.1f Гц   Время %.1f с   Уровень %.6g g");
+  EXPECT_EQ(view.ReadoutText(), "Частота 0.0 Гц   Время 0.0 с   Уровень NaN") << "before the first row";
   view.AppendRow(std::array{0.5f});
   EXPECT_EQ(view.ReadoutText(), "Частота 0.0 Гц   Время 0.0 с   Уровень 0.5 g");
   view.AppendRow(std::array{std::numeric_limits<float>::quiet_NaN()});

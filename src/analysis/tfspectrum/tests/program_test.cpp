@@ -112,7 +112,9 @@ TEST(Tfspectrum, TheTimeOfAGapAndOfTheNewWindowIsBlank) {
 
   const auto blank_s = [&] {
     int rows = 0;
-    for (int row = 0; row < picture.Rows(); ++row) rows += std::isnan(picture.Cell(0, row));
+    for (int row = 0; row < picture.Rows(); ++row) {
+      rows += !picture.Row(row).empty() && std::isnan(picture.Cell(0, row));
+    }
     return rows * picture.RowStep();
   };
   ASSERT_TRUE(WaitFor([&] { return blank_s() > 0; }));

@@ -3,6 +3,7 @@
 
 #include "activex/colorbar/colorbar_ctrl.h"
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/common/tests/view_value.h"
 #include "analysis/windows/spectrogram_window.h"
 #include "analysis/windows/tests/host.h"
@@ -205,6 +206,30 @@ TEST(Section, CutsThroughTheCursor) {
   EXPECT_EQ(history[3], "Временной диапазон -   10.00 с");
   EXPECT_EQ(history[6], QString(" 0.000\t%1.000000").arg(3000 + column));
   EXPECT_EQ(history.last(), QString(" 9.000\t%1.000000").arg(12000 + column));
+}
+
+TEST(Section, SavesNoLevelWhereNothingWasMeasured) {
+  Host host(kNarrowspec);
+  ChildWindow& window = host.Open(kSpectrogram);
+  test::Type(test::Control(window, "interval"), "10");
+  Press(window, "frequency_section");
+  Press(window, "time_section");
+  for (const SectionAxis axis : {SectionAxis::kFrequency, SectionAxis::kTime}) {
+    EXPECT_TRUE(test::InModalDialog([&] { Press(*SectionOf(window, axis), "save"); },
+                                    [](QWidget& box) { EXPECT_EQ(test::TextOf(box), kNothingToSaveText); }));
+  }
+  host.FeedNumbered(1, 3);
+  EXPECT_EQ(SavedLines(*SectionOf(window, SectionAxis::kTime)).mid(6 + 6, 2),
+            QStringList({" 6.000\tnan", " 7.000\t1000.000000"}));
+}
+
+TEST(Section, FitsTheLevelsThatWereMeasured) {
+  Host host(kCrossoctave);
+  ChildWindow& window = host.Open(kSpectrogram);
+  host.FeedNumbered(1, 3);
+  Press(window, "time_section");
+  auto& chart = test::Control<glchart::CGlchartCtrl>(*SectionOf(window, SectionAxis::kTime), "view");
+  EXPECT_GT(chart.Mathly(), 500);
 }
 
 TEST(Section, FollowsNewRowsAndSavesEveryBandAtItsCentre) {
