@@ -178,7 +178,8 @@ TEST_F(Window, AStartAfterAStopTakesThePresentTimeAndBoxes) {
   ASSERT_TRUE(WaitForSamples());
   const auto pairs = formats::ListSignalPairs(Folder());
   ASSERT_EQ(pairs.size(), 1);
-  EXPECT_GE(formats::SignalHeader::Read(pairs[0].header_path)->Start(), pressed);
+  // Samples arrive a moment after they were taken, which may be in the second before.
+  EXPECT_GE(formats::SignalHeader::Read(pairs[0].header_path)->Start(), pressed.addSecs(-1));
 }
 
 TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
