@@ -92,11 +92,18 @@ void CReaderDlg::PlayOrPause() {
     QMessageBox::critical(this, "Ошибка воспроизведения", "Файлы сигналов не найдены!");
     return;
   }
+  if (player_.state() == Player::State::kStopped) played_start_ = RecordStartTime(folder_->Folder());
   player_.PlayOrPause();
 }
 
 void CReaderDlg::PlayNextRecord() {
-  const std::optional<QString> next = settings().continuous ? NextRecord(folder_->Folder()) : std::nullopt;
+  if (!settings().continuous) return;
+  std::int64_t start = played_start_;
+  std::optional<QString> next = NextRecord(folder_->Folder(), start);
+  while (next && ListRecord(*next).empty()) {
+    start = std::max(start, RecordStartTime(*next));  // 0 when its headers went with the empty files.
+    next = NextRecord(folder_->Folder(), start);
+  }
   if (!next) return;
   if (!player_.SetFolder(*next)) return RefuseLongFolder(*next);
   folder_->SetFolder(*next);

@@ -74,6 +74,7 @@ class CReaderDlg : public frame::Instrument<ReaderSettings> {
   QAction toggle_graph_;
 
   Record record_;
+  std::int64_t played_start_ = 0;  ///< `RecordStartTime` of the record that was played last.
   Player player_{port()};
 };
 

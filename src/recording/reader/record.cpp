@@ -75,13 +75,12 @@ std::int64_t RecordStartTime(const QString& folder) {
   return recording::MomentOfLocalTime(start->date(), start->time(), headers.front().lastModified());
 }
 
-std::optional<QString> NextRecord(const QString& folder) {
-  const std::int64_t current_start = RecordStartTime(folder);
+std::optional<QString> NextRecord(const QString& folder, std::int64_t start_time) {
   std::optional<QString> next;
   std::int64_t next_start = 0;
   for (const QFileInfo& entry : QDir(QDir::cleanPath(folder + "/..")).entryInfoList(QDir::Dirs | QDir::Hidden)) {
     const std::int64_t start = RecordStartTime(entry.filePath());
-    if (start <= current_start || (next && start >= next_start)) continue;
+    if (start <= start_time || (next && start >= next_start)) continue;
     next = FolderOf(entry.filePath());
     next_start = start;
   }

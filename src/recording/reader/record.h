@@ -34,8 +34,8 @@ double DurationS(const Record& record);
 /// the header has no readable start.
 std::int64_t RecordStartTime(const QString& folder);
 
-/// Of the folders beside this one and the two above it, the one whose record starts next after this one's.
-std::optional<QString> NextRecord(const QString& folder);
+/// Of this folder, those beside it and the two above it, the one whose record starts next after this time.
+std::optional<QString> NextRecord(const QString& folder, std::int64_t start_time);
 
 /// The folder itself, or that of a file, with "/" at the end.
 QString FolderOf(const QString& path);

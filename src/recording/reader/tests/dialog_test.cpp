@@ -133,6 +133,27 @@ TEST_F(ReaderDialog, ContinuousPlaybackGoesThroughTheLaterRecords) {
   EXPECT_EQ(Get<QPlainTextEdit>("note").toPlainText(), "the end");
 }
 
+TEST_F(ReaderDialog, ContinuousPlaybackGoesOnAfterADeletedRecordAndPassesOverAnEmptyOne) {
+  MakeDatedRecord("day/oldest", " 0:30:00.000");
+  const QString deleted = MakeRecord("day/deleted", R"(
+channel(1, 'deleted\nFRQ 100\nDATE 03-03-2013\nSTART 1:00:00', np.ones(2000, '<i2'))
+)");
+  test::WriteFile(MakeDatedRecord("day/empty", " 2:00:00.000") + "sig0001.ana", {});
+  const QString last = MakeDatedRecord("day/last", " 3:00:00.000");
+  Open(deleted, "deleted");
+  QStringList played;
+  const QObject listener;
+  QObject::connect(Get<QToolButton>("stop").defaultAction(), &QAction::enabledChanged, &listener, [&](bool runs) {
+    if (runs) played << Folder();
+  });
+  Click(Get("continuous"));
+  Click(Get("play"));
+  ASSERT_TRUE(WaitFor([&] { return PlayedS() > 0; }));
+  ASSERT_TRUE(QDir(deleted).removeRecursively());
+  ASSERT_TRUE(WaitFor([&] { return IsStopped(); }));
+  EXPECT_THAT(played, testing::ElementsAre(deleted, last));
+}
+
 TEST_F(ReaderDialog, AFolderChosenDuringPlaybackWaitsStopped) {
   const QString chosen = MakeDatedRecord("day/a", " 1:00:00.000");
   MakeDatedRecord("day/b", " 2:00:00.000");

@@ -70,7 +70,7 @@ TEST(Record, TheNextRecordIsChosenByStartTimeWithUndatedOnesLast) {
   test::ScratchPath("day/empty/");
 
   QStringList order;
-  while (const auto next = NextRecord(folder)) order << QDir(folder = *next).dirName();
+  while (const auto next = NextRecord(folder, RecordStartTime(folder))) order << QDir(folder = *next).dirName();
   EXPECT_THAT(order, ElementsAre("y", "x", "a", "b"));
 }
 
@@ -92,7 +92,7 @@ TEST(Record, TheRepeatedHourAfterSummerTimeIsPlayedInItsOrder) {
   make("c", "2:20:00.000", {1, 20});
   make("d", "3:00:00.000", {2, 0});
   QStringList order;
-  while (const auto next = NextRecord(folder)) order << QDir(folder = *next).dirName();
+  while (const auto next = NextRecord(folder, RecordStartTime(folder))) order << QDir(folder = *next).dirName();
   EXPECT_THAT(order, ElementsAre("b", "c", "d"));
 }
 
