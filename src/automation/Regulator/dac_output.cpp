@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "automation/Regulator/dac_schedule.h"
@@ -15,7 +16,12 @@ class DacOutput final : public Output {
   ~DacOutput() override { port_.RemChanDac(channel_); }
 
   int Channel() const override { return channel_; }
-  bool IsListed() const override { return port_.IdChanDac(channel_) >= 0; }
+  bool HasPlayedOn() override {
+    const std::optional<double> time_s = OutputTime();
+    if (!time_s) return false;
+    const std::optional<double> before_s = std::exchange(seen_s_, time_s);
+    return before_s && before_s != time_s;
+  }
 
   bool Adopt(const Settings& settings) override {
     if (settings.output_kind() != OutputKind::kDac || settings.output_channel != channel_ || IsOfAnotherModule()) {
@@ -93,6 +99,7 @@ class DacOutput final : public Output {
   Waveform waveform_;
   DacSchedule schedule_;
   double drive_end_s_ = 0;
+  std::optional<double> seen_s_;  ///< The output's time.
   std::vector<float> block_;
 };
 

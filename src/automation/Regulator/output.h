@@ -20,7 +20,8 @@ class Output {
   virtual ~Output() = default;
 
   virtual int Channel() const = 0;
-  virtual bool IsListed() const { return true; }
+  /// Whether it has played on since the last call. False also while the modules' host stands still.
+  virtual bool HasPlayedOn() { return true; }
   /// Takes new settings over. False when they ask for another output, or this one is gone.
   virtual bool Adopt(const Settings& settings) = 0;
 

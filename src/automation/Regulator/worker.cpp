@@ -55,7 +55,7 @@ void Worker::SwitchRegulation(bool is_on) {
   if (std::exchange(is_on_, is_on) == is_on) return;
   loop_.Restart();
   measured_at_ = ClockThroughSleep().Now();
-  listed_at_.reset();
+  played_at_.reset();
   HoldScale();
   if (!is_on && output_) output_->Rest(std::nullopt);
 }
@@ -90,8 +90,8 @@ Worker::Next Worker::RunPass() {
   const Seconds period(input_.rate_hz > 0 ? 1 / input_.rate_hz : 0);
   const Clock::time_point now = ClockThroughSleep().Now();
   if (is_on_ && now - measured_at_ > kLongestBreak + period) CutOff(Cutoff::kNoMeasurement);
-  if (output_ && output_->IsListed()) listed_at_ = now;
-  if (is_on_ && now - listed_at_.value_or(now) > kLongestBreak) CutOff(Cutoff::kNoOutput);
+  if (output_ && output_->HasPlayedOn()) played_at_ = now;
+  if (is_on_ && now - played_at_.value_or(now) > kLongestBreak) CutOff(Cutoff::kNoOutput);
   if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep()) return Next::kAtOnce;
   WatchInput(is_listed);
   return Next::kAfterPollInterval;

@@ -69,7 +69,7 @@ class Worker : public frame::CCustomThreadDataport {
   std::optional<QString> unit_;        ///< The same when regulation was switched on.
   std::optional<std::array<float, 3>> conversion_;  ///< Its sensitivity, amplifier and shift, from then on.
   Clock::time_point measured_at_;                   ///< By the clock that goes on through sleep.
-  std::optional<Clock::time_point> listed_at_;      ///< The output, by the same, since regulation is on.
+  std::optional<Clock::time_point> played_at_;      ///< The output, by the same, since regulation is on.
   automation::BlockClock clock_{automation::Step::kFifth};
   Clock::time_point last_step_;
   Clock::time_point last_complaint_;

@@ -471,6 +471,15 @@ TEST(Regulator, DrivesAnOutputAgainOnlyIfItsOwnModuleWasAwayForAMoment) {
 
   program.SetParam(kOn, 0);
   ASSERT_TRUE(is_driven());
+  const qint64 host = ProcessesInHome("qxhost").value(0);
+  const QScopeGuard go_on([=] { kill(host, SIGCONT); });
+  ASSERT_TRUE(Suspend(host));
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Более 5 с не было выхода ЦАП") == 2; }));
+  kill(host, SIGCONT);
+  EXPECT_FALSE(WaitFor([&] { return peak_since(own, TraceClock() - 0.1) > 0.9; }, std::chrono::seconds(10)));
+
+  program.SetParam(kOn, 0);
+  ASSERT_TRUE(is_driven());
   const double replaced_s = TraceClock();
   rig.Rewrite({other, bystander});
   EXPECT_TRUE(WaitFor([] { return CountInJournal("Выход ЦАП теперь у другого модуля") == 1; }));
