@@ -104,14 +104,15 @@ device::Lines device::ReadLines(int (Control::*getter)(int)) const {
   return word >= 0 ? Lines(word) : std::nullopt;
 }
 
-void device::NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask) {
+void device::NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask,
+                       std::uint32_t spared) {
   if (!unsaved_) return;
   LineEdits& replaced = replaced_.*word;
   replaced.flags |= before & mask & ~replaced.lines;
   replaced.lines |= mask;
   PortEdits port = port_edits();
   LineEdits& edits = port.*word;
-  edits = {edits.lines | mask, (edits.flags & ~mask) | (flags & mask)};
+  edits = {(edits.lines | mask) & ~spared, (edits.flags & ~mask) | (flags & mask & ~spared)};
   unsaved_->SetPort(type(), serial(), port);
 }
 
@@ -138,8 +139,10 @@ void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
     if ((mask >> line & 1) == 0) continue;
     code = flags >> line & 1 ? control_->SetBitDigOutput(*module, line) : control_->ClrBitDigOutput(*module, line);
   }
-  NoteLines(&PortEdits::outputs, *present, flags, mask);
-  overruled_ |= mask & ~flags & OwnedOutputs();
+  const std::uint32_t programs = mask & OwnedOutputs();
+  // One that is on again for its program is not stored, or it would come on without that at the next start.
+  NoteLines(&PortEdits::outputs, *present, flags, mask, programs & flags);
+  overruled_ |= programs & ~flags;
 }
 
 void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask) {
@@ -286,7 +289,7 @@ device::clipboard device::copy() {
 void device::paste(const clipboard& record) {
   // A line that the user has switched back may be a program's by now.
   const auto changed = [](const LineEdits& before, const LineEdits& now) {
-    return before.lines & (before.flags ^ now.flags);
+    return before.lines & now.lines & (before.flags ^ now.flags);
   };
   ForgetEndedPrograms();
   const PortEdits before = std::exchange(replaced_, {});

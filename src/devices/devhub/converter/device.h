@@ -118,7 +118,9 @@ class device {
   float Frequency(Side side) const;
   std::vector<float> Frequencies(Side side) const;
   Lines ReadLines(int (Control::*getter)(int)) const;
-  void NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask);
+  /// All of the mask but the spared lines become the user's wish.
+  void NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask,
+                 std::uint32_t spared = 0);
   /// The outputs that some program has on, though another may have switched them off since.
   std::uint32_t OwnedOutputs() const;
   /// Counts the outputs as off before whose program has switched them off or ended since.

@@ -508,6 +508,24 @@ TEST(DigitalPort, CancelSwitchesALineOnAgainOnlyForAProgramThatStillHasItOn) {
   }
 }
 
+TEST(DigitalPort, ALineThatIsBackOnForItsProgramIsNotSaved) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::Client client;
+  Hub hub;
+  test::Process program("client_peer");
+  program.WriteLine("connect");
+  program.WriteLine("heat 0");
+  ASSERT_TRUE(test::WaitFor([&] { return client.GetDigOutput(0) == 1; }));
+  hub.Edit(kModuleRow, "ok", [](QWidget& dialog) {
+    Page(dialog, "Цифровой порт");
+    for (const char* box : {"output 1", "output 1", "output 3"}) Click(Control(dialog, box));
+  });
+  hub.WaitForAutosave();
+  EXPECT_EQ(formats::ReadDevicesConfig(DevicesPath()).at(0).settings.DigitalOutput, 0b100)
+      << "it would come on at each start";
+  EXPECT_EQ(client.GetDigOutput(0), 0b101);
+}
+
 TEST(DigitalPort, ALineThatWasSetIsSavedOnceAlsoWhenItsModuleHasBeenAway) {
   const std::vector<test::RigModule> module{{.inputs = {Dc(0)}}};
   const std::vector<test::RigModule> other{{.serial = 15, .inputs = {Dc(0)}}};
