@@ -240,6 +240,19 @@ TEST(EthernetLink, AModuleThatAnswersLateAndTellsAnotherTimeFollowsATimedStartWi
   EXPECT_EQ(CountInJournal("сбор данных прерван"), 0);
 }
 
+TEST(EthernetLink, AFastModuleAwaitsATimedStartBesideAFirstOneThatAnswersLateAndSharesItsSignal) {
+  const Rig rig(
+      {OnEthernet({.type = 14, .inputs = {Dc(0)}, .more_keys = R"("ptp": {})"}, OwnAddress(), R"("replies": "late")"),
+       {.type = 15, .rate_hz = 250'000, .bits = 32, .inputs = QStringList(8, Dc(1))}});
+  Client client;
+  const int fast = client.WaitForChannel("Sig_2_1");
+  ASSERT_EQ(QxOpen(14, 67) | QxSetEnableExtStartADC(14, 67, 1), kOk);
+  ASSERT_EQ(QxOpen(15, 0) | QxSetEnableExtStartADC(15, 0, 1), kOk);
+  const double before_s = client.GetStartTime();
+  client.SetStartUTCTime(std::ceil(QDateTime::currentMSecsSinceEpoch() / 1000.0) + 3);
+  EXPECT_TRUE(WaitFor([&] { return client.GetStartTime() != before_s && client.CurrentTime(fast) > 1; }));
+}
+
 TEST(EthernetLink, TellsWhenTheInputsBeganWhateverTheStartDidBefore) {
   const auto module = [](int type, const QString& wire_keys) {
     return OnEthernet({.type = type,

@@ -102,6 +102,15 @@ bool OnlyDacHasStopped(const DeviceInfoBlock& before, const DeviceInfoBlock& blo
          block.change_counter == static_cast<std::uint16_t>(before.change_counter + 1);
 }
 
+/// For how long the ADC has sampled since it was started: not while it awaits a signal or a time. A simulated module
+/// counts frames.
+std::chrono::duration<double> SampledSinceStart(const DeviceInfoBlock& block) {
+  const double frame_words = std::max(1, block.adc_channel_count * block.adc_sample_words);
+  const double frames =
+      block.adc_words != 0 ? static_cast<double>(block.adc_words) / frame_words : static_cast<double>(block.flag);
+  return std::chrono::duration<double>(frames / block.adc_rate_hz);
+}
+
 /// The seconds that the ADC has lost when it has gone round its ring in the time since `before` was read, else 0. How
 /// many frames it has `counted` itself tells when it has been held up and is catching up.
 double LostByOverrun(const DeviceInfoBlock& before, std::chrono::duration<double> since, std::int64_t counted) {
@@ -671,7 +680,9 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   const bool is_placed = !begin_ || !is_adc || !run.IsAwaited();
   if (is_sound && run.stream && is_placed) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
   // Judged after the copy, since the server may be held up in the middle of it.
-  const auto unread = Clock::now() - std::exchange(run.read_at, asked_at);
+  const Clock::time_point now = Clock::now();
+  std::chrono::duration<double> unread = now - std::exchange(run.read_at, asked_at);
+  if (is_sound) unread = std::min<decltype(unread)>(unread, SampledSinceStart(block) + (now - asked_at));
   const bool sampled_on = is_adc && run.stream && module.info.adc_running != 0 && block.adc_running != 0;
   const double lost_s =
       sampled_on ? LostByOverrun(module.info, unread, is_sound ? block.flag - module.info.flag : 0) : 0;
