@@ -149,7 +149,7 @@ TEST(DevicesCfg, AModuleThatWasWithoutPowerWhileTheServerLookedGetsItsStoredRate
   EXPECT_THAT(rates_after_look(), ElementsAre(50'000, 50'000)) << "another one may have the same serial number";
 }
 
-TEST(DevicesCfg, AModuleThatWasHeldExclusivelyWhenItsRateWasStoredGetsItAtTheNextLook) {
+TEST(DevicesCfg, AProgramsRateStaysAlsoIfItsModuleWasHeldExclusivelyWhenTheFileWasSaved) {
   const RigModule module{.inputs = {Dc(0)}};
   const Rig rig(module);
   Client client;
@@ -159,10 +159,12 @@ TEST(DevicesCfg, AModuleThatWasHeldExclusivelyWhenItsRateWasStoredGetsItAtTheNex
   ASSERT_EQ(qxadc::QxOpen(15, 0) | qxadc::QxExclusive1Open(15, 0), qxadc::kOk);
   SaveDevicesConfig(device);
   client.WaitForChannel("Ось X");
-  ASSERT_EQ(client.Frequency(0), 25'000);
   ASSERT_EQ(qxadc::QxExclusive1Close(15, 0) | qxadc::QxClose(15, 0), qxadc::kOk);
+  client.SetFrequency(0, 100'000);
+  ASSERT_TRUE(WaitFor([&] { return client.Frequency(0) == 100'000; }));
   rig.Rewrite({module, {.serial = 7, .inputs = {Dc(0)}}});
-  EXPECT_TRUE(WaitFor([&] { return client.Frequency(0) == 50'000; }));
+  client.WaitForChannel("Sig_2_1");
+  EXPECT_EQ(client.Frequency(0), 100'000) << "a shaker's test would stand still";
 }
 
 TEST(Calibration, RecordsAreCountedThroughADigitalModule) {

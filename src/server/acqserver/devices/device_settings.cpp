@@ -15,14 +15,14 @@ namespace {
 
 using namespace qxadc;
 
-/// Programs drive the digital lines of a module in use, and set its rates once it has those of the file.
-void Store(const formats::DeviceConfig& device, bool is_in_use, bool has_rates, DeviceInfoBlock& block) {
+/// Programs drive the digital lines of a module in use, and set its rates until the file is saved again.
+void Store(const formats::DeviceConfig& device, bool is_in_use, bool is_saved_since, DeviceInfoBlock& block) {
   const DeviceInfoBlock before = block;
   server::StoreSettings(device, block);
   if (!is_in_use) {
     block.digital_output = device.settings.DigitalOutput;
     block.digital_output_enable = device.settings.DigitalOutEnable;
-  } else if (has_rates) {
+  } else if (!is_saved_since) {
     block.adc_mode = before.adc_mode;
     block.adc_rate_code = before.adc_rate_code;
     block.dac_rate_code = before.dac_rate_code;
@@ -40,7 +40,7 @@ void DeviceSettings::Reload() {
   const QString path = QFile::decodeName(path_);
   if (auto devices = formats::LoadDevicesConfig(path)) {
     devices_ = std::move(*devices);
-    given_.clear();
+    is_given_ = false;
   } else {
     JournalError("Файл " + path + " поврежден, и его изменения не действуют.");
   }
@@ -52,16 +52,15 @@ const formats::DeviceConfig* DeviceSettings::Find(const Module& module) const {
 
 void DeviceSettings::ApplySettings(std::span<Module> adc_modules) {
   const auto before = std::exchange(in_use_, {});
+  const bool is_saved_since = !std::exchange(is_given_, true);
   for (Module& module : adc_modules) {
     in_use_.insert(module.instance);
     if (module.type == kTypeNerva) {
       module.sensor = ReadSensor(module);
     } else if (const formats::DeviceConfig* const device = Find(module)) {
       const bool is_in_use = before.contains(module.instance);
-      const bool has_rates = given_.contains(module.instance);
-      const int result = AdcEditInfo(module.type, module.dsp,
-                                     [&](DeviceInfoBlock& block) { Store(*device, is_in_use, has_rates, block); });
-      if (result == kOk) given_.insert(module.instance);
+      AdcEditInfo(module.type, module.dsp,
+                  [&](DeviceInfoBlock& block) { Store(*device, is_in_use, is_saved_since, block); });
     }
   }
 }

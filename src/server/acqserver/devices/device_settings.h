@@ -29,7 +29,7 @@ class DeviceSettings {
 
   /// Gives each module its settings if they differ from those it has. A module of type 12 keeps its own, and is asked
   /// for its sensor instead. A module that was there at the last call keeps its digital lines, which programs drive,
-  /// and once it has taken what was read its rates, which they set for themselves.
+  /// and unless the file was read since its rates, which they set for themselves.
   void ApplySettings(std::span<Module> adc_modules);
   /// Has the lines and rates of the lost ones set again when they are back, however soon.
   void ForgetLost(std::span<const Module> adc_modules);
@@ -42,7 +42,7 @@ class DeviceSettings {
   QByteArray path_;
   Stamp stamp_;
   std::vector<formats::DeviceConfig> devices_;
-  std::set<std::uint32_t> given_;   ///< The instances of the modules that have taken that.
+  bool is_given_ = false;           ///< Whether `ApplySettings` was called since that was read.
   std::set<std::uint32_t> in_use_;  ///< The modules' instances at the last call of `ApplySettings`.
 };
 
