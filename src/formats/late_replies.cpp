@@ -88,6 +88,7 @@ bool LateReplies::ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusT
     const std::pair place(check.function, check.start_register);
     if (slave.narrow_checks.contains(place)) slave.known[check.function].Narrow(check, shortest, slave.owes_reply);
     send(check);
+    ++slave.unsure_checks;
     slave.owes_reply = !check.IsAnswered();
     if (check.status != ModbusStatus::kGood && slave.narrow_checks.erase(place) == 0) slave.narrow_checks.insert(place);
     if (slave.owes_reply) {
@@ -95,7 +96,7 @@ bool LateReplies::ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusT
       return false;
     }
     slave.answers_checks = true;
-    if (TakeReply(check, transfer)) {
+    if (slave.unsure_checks <= kMostRegistersMore && TakeReply(check, transfer)) {
       NoteCertainAnswer(slave);
       return true;
     }
@@ -113,6 +114,7 @@ bool LateReplies::ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusT
 
 void LateReplies::NoteCertainAnswer(Slave& slave) const {
   slave.trial_end.reset();
+  slave.unsure_checks = 0;
   if (clock_.Now() >= slave.distrusted_until) slave.checks = 0;
 }
 

@@ -38,6 +38,9 @@ class MoodySlave {
     }
   }
 
+  /// All that is asked meanwhile is answered afterwards.
+  void PauseFor(platform::Clock::SteadyTime::duration time) { free_ = clock_.Now() + time; }
+
   /// What it has sent since the last call.
   QByteArray Hear() {
     QByteArray heard;
@@ -61,6 +64,7 @@ void ReadOneAfterAnother(MoodySlave& slave, test::FakeClock& clock, decltype(&La
   LateReplies late_replies(clock, 1);
   int good = 0;
   for (int i = 0; i < 5000; ++i, clock.Advance(50ms)) {
+    if (i % 1000 == 999) slave.PauseFor(1min);
     ModbusTransfer transfer{1, ModbusFunction::kReadHoldingRegisters, i % 3, 1};
     (late_replies.*read)(transfer, {1, transfer.function, transfer.start_register, 4}, [&](ModbusTransfer& each) {
       slave.Hear();
