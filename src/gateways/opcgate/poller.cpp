@@ -26,6 +26,8 @@ constexpr int kReplyFrameBytes = 5;
 /// More than any group has, and each with other bytes in its reply.
 constexpr int kRegistersOfACheck = 4;
 constexpr int kBitsOfACheck = 9;
+/// Each function's turn comes twice by then.
+constexpr int kMostChecksAtLastAnswer = 8;
 
 std::mutex all_mutex;
 /// In the order in which their nodes were added.
@@ -125,12 +127,13 @@ formats::ModbusTransfer Poller::Read(platform::SerialLine& line, const ReadGroup
 
 /// It begins with what is wanted, and so spares the transfer. Where that is not answered, it begins where the slave has
 /// answered, since it may be silent about addresses that it lacks. The next ones try the other functions: a refusal
-/// tells only its function.
+/// tells only its function. In the end it may lack even that address, as another device does: then all are tried.
 formats::ModbusTransfer Poller::NextCheck(const formats::ModbusTransfer& transfer) const {
   constexpr int kFunctions = 4;
-  const formats::ModbusTransfer& known = answered_ && unanswered_ > 1 ? *answered_ : transfer;
+  const int checks = unanswered_ > kMostChecksAtLastAnswer + 1 ? 0 : std::max(unanswered_ - 1, 0);
+  const formats::ModbusTransfer& known = answered_ && checks > 0 ? *answered_ : transfer;
   formats::ModbusTransfer check{.node = known.node, .start_register = known.start_register};
-  const int turn = static_cast<int>(known.function) - 1 + std::max(unanswered_ - 1, 0);
+  const int turn = static_cast<int>(known.function) - 1 + checks;
   check.function = static_cast<formats::ModbusFunction>(1 + turn % kFunctions);
   check.register_count = formats::ReadsBits(check.function) ? kBitsOfACheck : kRegistersOfACheck;
   return check;

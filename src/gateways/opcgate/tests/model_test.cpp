@@ -296,6 +296,30 @@ TEST_F(Model, AfterALateAnswerATagStaysGoodThoughTheSlaveIsSilentAboutWhatFollow
   }));
 }
 
+TEST_F(Model, AnotherDeviceIsReadThoughItIsSilentAboutWhatTheFirstAnsweredLast) {
+  constexpr int kOnlyInTheFirst = 80;
+  std::atomic<int> requests = 0;
+  std::atomic<bool> is_gone = false;
+  auto device = std::make_unique<test::SerialPeer>("COM3", [&](const QByteArray& request) {
+    if (request.isEmpty() || is_gone || ++requests == 5) return QByteArray();
+    is_gone = requests > 10 && request[3] != kOnlyInTheFirst;
+    return is_gone ? QByteArray() : ReplyTo(request);
+  });
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  for (const int number : {10, kOnlyInTheFirst}) {
+    model_.AddTag("N", QString::number(1000 + number), HoldingRegister(number));
+  }
+  ASSERT_TRUE(test::WaitFor([&] { return is_gone.load(); }));
+  device.reset();
+  ASSERT_TRUE(Shows(model_, "N.1010", "Bad"));
+  test::RunEventsFor(2s);  // Requests fail sooner without a port. The test would pass without this, but later.
+  device = std::make_unique<test::SerialPeer>("COM3", [](const QByteArray& request) {
+    const bool is_known = !request.isEmpty() && request[1] == 3 && request[3] + request[5] <= kOnlyInTheFirst;
+    return is_known ? ReplyTo(request) : QByteArray();
+  });
+  EXPECT_TRUE(Shows(model_, "N.1010", "1010"));
+}
+
 TEST_F(Model, ANodeThatSimulatesStaysGoodWithoutItsSlave) {
   const test::SerialPeer silent("COM3");
   ASSERT_EQ(model_.AddNode("", "N", {Protocol::kRtu, "COM3", 9600, 1, true}), Result::kDone);
