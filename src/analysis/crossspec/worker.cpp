@@ -59,7 +59,7 @@ void Worker::StartReader(const Settings& settings) {
 void Worker::OnBlock(const frame::Block& block) {
   title_.Expect(processing_ ? analysis::SecondsToWholeBlock(block) : 0);
   if (!processing_ || block.result != 0) return;
-  if (block.end - std::exchange(last_end_, block.end) != block.shape.step) engine_->averager().RestartPeriod();
+  if (block.end_s - std::exchange(last_end_s_, block.end_s) > averaging_s_) engine_->averager().RestartPeriod();
   if (engine_->ProcessBlockPair(block.samples[0], block.samples[1])) results_.Post({engine_->spectrum(), block.end_s});
 }
 

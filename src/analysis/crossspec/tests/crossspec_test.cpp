@@ -190,7 +190,7 @@ TEST_F(Crossspec, AnAverageAfterStartHoldsNothingFromBeforeStop) {
   EXPECT_NEAR(analyser.spectrum()[kLine].s11, 2, 0.02);
 }
 
-TEST_F(Crossspec, AnAverageHoldsNothingFromBeforeAGap) {
+TEST_F(Crossspec, AnAverageGoesOnAfterAGapThatIsShorterThanItself) {
   Publisher source("source", 1000);
   const auto feed = [&](int samples, float peak) { source.Append(SineBlock(samples, 0.1, peak)); };
   feed(7000, 1);
@@ -203,10 +203,16 @@ TEST_F(Crossspec, AnAverageHoldsNothingFromBeforeAGap) {
   // One average, and half of the next.
   feed(3000, 1);
   ASSERT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[10].s11 - 0.5) < 0.01; }));
-  source.Skip(500);
+  source.Skip(2500);
   feed(2500, 2);
   ASSERT_TRUE(WaitFor([&] { return analyser.spectrum()[10].s11 > 0.6; }));
   EXPECT_NEAR(analyser.spectrum()[10].s11, 2, 0.02);
+
+  for (int i = 0; i < 5; ++i) {
+    source.Skip(300);
+    feed(1000, 4);
+  }
+  EXPECT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[10].s11 - 8) < 0.1; })) << "no second without a pause";
 }
 
 TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {

@@ -287,7 +287,7 @@ TEST_F(Narrowspec, WaitsForAWholeBlockAfterAGapAndSaysSo) {
   EXPECT_TRUE(WaitFor([&] { return count([](float level) { return std::isnan(level); }) == 12; })) << "from 15 to 28 s";
 }
 
-TEST_F(Narrowspec, AnAverageHoldsNothingFromBeforeAGap) {
+TEST_F(Narrowspec, AnAverageGoesOnAfterAGapThatIsShorterThanItself) {
   Publisher source("Source", 1000);
   const auto feed = [&](int samples, float peak) { source.Append(SineBlock(samples, 0.1, peak)); };
   feed(7000, 1);
@@ -301,10 +301,16 @@ TEST_F(Narrowspec, AnAverageHoldsNothingFromBeforeAGap) {
   // One average, and half of the next.
   feed(3000, 1);
   ASSERT_TRUE(WaitForReading(Main("peak_level"), 0.707, 0.005));
-  source.Skip(500);
+  source.Skip(2500);
   feed(2500, 2);
   ASSERT_TRUE(WaitFor([&] { return NumberIn(Main("peak_level")) > 0.8; }));
   EXPECT_NEAR(*NumberIn(Main("peak_level")), 1.414, 0.01);
+
+  for (int i = 0; i < 5; ++i) {
+    source.Skip(300);
+    feed(1000, 4);
+  }
+  EXPECT_TRUE(WaitForReading(Main("peak_level"), 2.828, 0.02)) << "no second without a pause";
 }
 
 TEST_F(Narrowspec, TheViewIsKeptUntilItsRangeChangesAndNoWindowReopens) {
