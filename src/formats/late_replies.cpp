@@ -62,6 +62,7 @@ void LateReplies::Read(ModbusTransfer& transfer, const ModbusTransfer& check, co
   Slave& slave = slaves_[transfer.node];
   const auto send_and_watch = [&](ModbusTransfer& each) {
     send(each);
+    if (each.is_check) ++slave.unsure_checks;
     if (each.follows_others) slave.distrusted_until = clock_.Now() + kDistrust;
     if (each.status == ModbusStatus::kGood && !ReadsBits(each.function)) slave.known[each.function].Add(each);
   };
@@ -88,7 +89,6 @@ bool LateReplies::ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusT
     const std::pair place(check.function, check.start_register);
     if (slave.narrow_checks.contains(place)) slave.known[check.function].Narrow(check, shortest, slave.owes_reply);
     send(check);
-    ++slave.unsure_checks;
     slave.owes_reply = !check.IsAnswered();
     if (check.status != ModbusStatus::kGood && slave.narrow_checks.erase(place) == 0) slave.narrow_checks.insert(place);
     if (slave.owes_reply) {

@@ -62,7 +62,8 @@ class LateReplies {
     std::optional<Time> trial_end;
     /// Since its last certain answer, or the last that came while it was not distrusted.
     int checks = 0;
-    /// Since its last certain answer. After so many that their lengths come again, a reply may be an earlier one's.
+    /// Of reads since its last certain answer. After so many that their lengths come again, a reply may be an earlier
+    /// one's.
     int unsure_checks = 0;
     bool answers_checks = false;
     bool owes_reply = false;  ///< To the last request.

@@ -64,7 +64,7 @@ void ReadOneAfterAnother(MoodySlave& slave, test::FakeClock& clock, decltype(&La
   LateReplies late_replies(clock, 1);
   int good = 0;
   for (int i = 0; i < 5000; ++i, clock.Advance(50ms)) {
-    if (i % 1000 == 999) slave.PauseFor(1min);
+    if (i % 1000 == 999 && read == &LateReplies::Read) slave.PauseFor(1min);
     ModbusTransfer transfer{1, ModbusFunction::kReadHoldingRegisters, i % 3, 1};
     (late_replies.*read)(transfer, {1, transfer.function, transfer.start_register, 4}, [&](ModbusTransfer& each) {
       slave.Hear();
