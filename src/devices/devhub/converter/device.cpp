@@ -104,15 +104,14 @@ device::Lines device::ReadLines(int (Control::*getter)(int)) const {
   return word >= 0 ? Lines(word) : std::nullopt;
 }
 
-void device::NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask,
-                       std::uint32_t spared) {
+void device::NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask) {
   if (!unsaved_) return;
   LineEdits& replaced = replaced_.*word;
   replaced.flags |= before & mask & ~replaced.lines;
   replaced.lines |= mask;
   PortEdits port = port_edits();
   LineEdits& edits = port.*word;
-  edits = {(edits.lines | mask) & ~spared, (edits.flags & ~mask) | (flags & mask & ~spared)};
+  edits = {edits.lines | mask, (edits.flags & ~mask) | (flags & mask)};
   unsaved_->SetPort(type(), serial(), port);
 }
 
@@ -139,10 +138,17 @@ void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
     if ((mask >> line & 1) == 0) continue;
     code = flags >> line & 1 ? control_->SetBitDigOutput(*module, line) : control_->ClrBitDigOutput(*module, line);
   }
-  const std::uint32_t programs = mask & OwnedOutputs();
-  // One that is on again for its program is not stored, or it would come on without that at the next start.
-  NoteLines(&PortEdits::outputs, *present, flags, mask, programs & flags);
-  overruled_ |= programs & ~flags;
+  NoteLines(&PortEdits::outputs, *present, flags, mask);
+  overruled_ |= mask & ~flags & OwnedOutputs();
+}
+
+void device::leave_outputs_to_programs() {
+  const Lines present = digital_outputs();
+  if (!unsaved_ || !present) return;
+  PortEdits port = port_edits();
+  const std::uint32_t programs = replaced_.outputs.lines & port.outputs.flags & (~*present | OwnedOutputs());
+  port.outputs = {port.outputs.lines & ~programs, port.outputs.flags & ~programs};
+  unsaved_->SetPort(type(), serial(), port);
 }
 
 void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask) {

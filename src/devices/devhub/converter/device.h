@@ -70,6 +70,9 @@ class device {
   /// These change the lines of `mask`, and nothing when the others cannot be read.
   void set_digital_outputs(std::uint32_t flags, std::uint32_t mask);
   void set_digital_output_enables(std::uint32_t flags, std::uint32_t mask);
+  /// Has no output stored as on that a program drives since it was switched on here: from the file it would come on
+  /// without that.
+  void leave_outputs_to_programs();
   /// What of them is not saved.
   PortEdits port_edits() const { return unsaved_ ? unsaved_->port(type(), serial()) : PortEdits(); }
 
@@ -118,9 +121,7 @@ class device {
   float Frequency(Side side) const;
   std::vector<float> Frequencies(Side side) const;
   Lines ReadLines(int (Control::*getter)(int)) const;
-  /// All of the mask but the spared lines become the user's wish.
-  void NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask,
-                 std::uint32_t spared = 0);
+  void NoteLines(LineEdits PortEdits::*word, std::uint32_t before, std::uint32_t flags, std::uint32_t mask);
   /// The outputs that some program has on, though another may have switched them off since.
   std::uint32_t OwnedOutputs() const;
   /// Counts the outputs as off before whose program has switched them off or ended since.

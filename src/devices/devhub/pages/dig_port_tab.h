@@ -14,6 +14,10 @@ class CDigPortTab : public CTab {
  public:
   explicit CDigPortTab(converter::device& module);
 
+  QString Apply() override {
+    module_.leave_outputs_to_programs();
+    return {};
+  }
   void Revert() override { memento_.restore(); }
 
  private:

@@ -508,7 +508,7 @@ TEST(DigitalPort, CancelSwitchesALineOnAgainOnlyForAProgramThatStillHasItOn) {
   }
 }
 
-TEST(DigitalPort, ALineThatIsBackOnForItsProgramIsNotSaved) {
+TEST(DigitalPort, ALineThatAProgramDrivesIsNotSavedAsOn) {
   const test::Rig rig({.inputs = {Dc(0)}});
   test::Client client;
   Hub hub;
@@ -516,9 +516,10 @@ TEST(DigitalPort, ALineThatIsBackOnForItsProgramIsNotSaved) {
   program.WriteLine("connect");
   program.WriteLine("heat 0");
   ASSERT_TRUE(test::WaitFor([&] { return client.GetDigOutput(0) == 1; }));
-  hub.Edit(kModuleRow, "ok", [](QWidget& dialog) {
+  hub.Edit(kModuleRow, "ok", [&](QWidget& dialog) {
     Page(dialog, "Цифровой порт");
-    for (const char* box : {"output 1", "output 1", "output 3"}) Click(Control(dialog, box));
+    for (const char* box : {"output 1", "output 1", "output 2", "output 3"}) Click(Control(dialog, box));
+    client.ClrBitDigOutput(0, 1);  // Another program's heater is not to be on now.
   });
   hub.WaitForAutosave();
   EXPECT_EQ(formats::ReadDevicesConfig(DevicesPath()).at(0).settings.DigitalOutput, 0b100)
