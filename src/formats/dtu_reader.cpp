@@ -160,6 +160,8 @@ TableLine ClassifyLine(std::string_view line) {
     } else if (line[i] == '/' || line[i] == ':') {
       date = true;
     } else if (line[i] == '#') {
+      // "#1" is a name, as no key begins with a digit, but "#250" after a time gives its milliseconds.
+      if (!date && i + 1 < line.size() && IsDecimalDigit(line[i + 1])) return TableLine::kText;
       keys = true;
     } else if (const std::size_t length = ExponentLength(line, i)) {
       i += length - 1;
@@ -582,12 +584,19 @@ std::size_t PlaceOfTableDate(std::string_view file) {
   constexpr std::string_view kDate = "Дата:";
   constexpr std::string_view kDateInAnsi = "\xC4\xE0\xF2\xE0:";
   std::string_view rest = file;
+  std::string_view previous;
+  bool has_names = false;
   for (int number = 0; number < kMostLines; ++number) {
     if (rest.starts_with(kDate) || rest.starts_with(kDateInAnsi)) return file.size() - rest.size();
     const std::string_view line = TakeUntil(rest, '\n');
     const TableLine kind = ClassifyLine(line);
     const bool is_row = kind == TableLine::kNumbers || kind == TableLine::kDates;
-    if (is_row && line.find('\t') != line.npos) break;
+    if (is_row && line.find('\t') != line.npos) {
+      // One such line below a title may be two channels' names.
+      const bool is_below_title = !IsBlank(previous) && previous.find('\t') == previous.npos;
+      if (!is_below_title || std::exchange(has_names, true)) break;
+    }
+    previous = line;
   }
   return 0;
 }

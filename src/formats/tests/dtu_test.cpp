@@ -130,7 +130,14 @@ TEST(DtuReader, AChannelsNameOrACommentOfDigitsIsNoRow) {
     EXPECT_THAT(table.info_lines, ElementsAre("Спектр", "12", "3.5", "Дата:   28-12-2026"));
     EXPECT_EQ(ValuesOf(table), (Columns{{1}, {2}}));
   }
-  EXPECT_THAT(ParseDtu("1\t2\n3\t4\nДата:   28-12-2026\n").info_lines, IsEmpty()) << "rows above a date";
+  for (const char* names : {"1\t2", "12-05-2024\tВход", "#1\t#2", "#1"}) {
+    const DtuTable table = ParseDtu(QByteArray("Корреляция\n") + names + "\n\nДата:   28-12-2026\nF\tA\nмс\tg\n3\t4\n");
+    EXPECT_THAT(table.info_lines, ElementsAre("Корреляция", names, "", "Дата:   28-12-2026"));
+    EXPECT_EQ(ValuesOf(table), (Columns{{3}, {4}}));
+  }
+  for (const char* rows : {"1\t2\n3\t4\n", "Спектр\n1\t2\n3\t4\n", "F\tA\n1\t2\n", "A\n1\t2\nB\n3\t4\n"}) {
+    EXPECT_FALSE(ParseDtu(QByteArray(rows) + "Дата:   28-12-2026\n").columns.empty()) << rows;
+  }
 }
 
 TEST(DtuReader, ListsKeepTheirCaptionsAndTheirValuesStayUnderThem) {
