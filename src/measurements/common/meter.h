@@ -113,10 +113,15 @@ class Meter : public frame::Instrument<Settings> {
     has_jumped_ |= reason == server::kRebuiltBySeek;
     this->Reconfigure();
   }
-  void OnServerFileMode(int) override { OnServerModify(server::kRebuiltBySeek); }
-  void OnServerStartFile(int) override { OnServerModify(server::kRebuiltBySeek); }
+  void OnServerFileMode(int) override { BeginAnew(); }
+  void OnServerStartFile(int) override { BeginAnew(); }
 
  private:
+  /// A record begins or ends. Another program's result is the same channel then, but of other signals.
+  void BeginAnew() {
+    OnServerModify(server::kRebuiltBySeek);
+    ClearReading();
+  }
   void LookForSignal(const std::vector<int>& channels) {
     has_signal_ = std::ranges::all_of(channels, [this](int channel) { return this->channels()[channel].HasSignal(); });
     measured_.clear();

@@ -193,8 +193,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     LoadRecordSettings();
     this->Reconfigure();
   }
-  void OnServerFileMode(int) override { OnServerModify(server::kRebuiltBySeek); }
-  void OnServerStartFile(int) override { OnServerModify(server::kRebuiltBySeek); }
+  void OnServerFileMode(int) override { BeginAnew(); }
+  void OnServerStartFile(int) override { BeginAnew(); }
 
   std::optional<QByteArray> LoadParameters() override {
     const std::optional<QByteArray> block = frame::Instrument<Settings>::LoadParameters();
@@ -258,6 +258,11 @@ class MultiMeter : public frame::Instrument<Settings> {
     Reading reading;
   };
 
+  /// A record begins or ends. Another program's result is the same channel then, but of other signals.
+  void BeginAnew() {
+    OnServerModify(server::kRebuiltBySeek);
+    ClearReading();
+  }
   void Journal(const QString& text, int number) const { this->ReportMessage(text.arg(number)); }
   bool IsRecord(int index) const { return index >= 0 && index < std::ssize(records_); }
   bool IsMeasurable(const Record& record) const { return record.index >= 0 && CanMeasure(record.channel); }

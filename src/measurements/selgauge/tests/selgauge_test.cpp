@@ -1,9 +1,13 @@
+#include <atomic>
 #include <cmath>
 #include <numbers>
+#include <thread>
 
 #include "measurements/selgauge/main_dialog.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
@@ -123,6 +127,23 @@ TEST_F(Selgauge, ShowsNoReadingOfAnUnpluggedModule) {
   rig_.UnplugAll();
   EXPECT_TRUE(WaitForText(Control(meter, "rms"), "скз *****"));
   EXPECT_EQ(TextOf(Control(meter, "peak")), "пик *****");
+}
+
+TEST_F(Selgauge, KeepsNoReadingOfAnothersResultWhenARecordBegins) {
+  Client client;
+  std::atomic<bool> pauses = false;
+  const LivePublisher result("Result", 5000, [&](std::int64_t n) {
+    while (pauses) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return static_cast<float>(100 * std::sin(2 * std::numbers::pi * 0.1 * static_cast<double>(n % 10)));
+  });
+  const int place = client.WaitForChannel("Result");
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "channel"), place);
+  EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 100 / std::numbers::sqrt2, 0.5));
+  pauses = true;
+  const LaggingRecord record(client);
+  EXPECT_TRUE(WaitForText(Control(meter, "rms"), "скз *****"));
+  pauses = false;
 }
 
 TEST_F(Selgauge, ObeysAUnitHost) {
