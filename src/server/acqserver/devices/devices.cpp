@@ -217,11 +217,17 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   begin_.reset();
   // They begin one after the other, and on a busy computer what passes between two can be long.
   std::optional<StartMoment> first;
+  std::chrono::duration<double> telling{};
   double all_late_s = 0;
   StartRuns(false, before_first_sample, [&](const std::vector<int>& began, StartMoment told) {
     constexpr double kNoticeableS = 0.001;
     constexpr double kSlowS = 0.01;
-    if (start_ticks != 0 || (began.empty() && !first)) return;
+    if (began.empty() && !first) return;
+    if (start_ticks != 0) {
+      if (!first) first = told;
+      telling = told - *first;
+      return;
+    }
     if (!first) {
       first = told;
       const double start_s = UptimeAt(told) - prepared_s_;
@@ -235,7 +241,7 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     const std::chrono::duration<double> late = told - *first;
     if (late.count() > kNoticeableS) Delay(began, late.count());
   });
-  if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds()};
+  if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds(), .telling_s = telling.count()};
   return all_late_s;
 }
 
@@ -467,13 +473,16 @@ void Devices::NoteProgress(const DeviceInfoBlock& block, Run& run) {
 std::optional<TimedBegin> Devices::TimedModulesBegan() const {
   constexpr double kObservationS = 0.1;
   constexpr double kAtOnceS = 0.02;
+  constexpr double kNoticeableS = 0.002;
   // Longer than it takes to hear of a slow module's first samples. One whose source tells another time begins later
   // yet.
   constexpr double kLongestWaitS = 1;
   const bool is_complete = std::ranges::none_of(adc_runs_, &Run::IsAwaited);
   const double wait_s = is_complete ? kObservationS : kLongestWaitS;
   if (!begin_ || UptimeSeconds() < begin_->seen_s + wait_s) return std::nullopt;
-  return TimedBegin{.uptime_s = begin_->earliest_s, .was_late = begin_->earliest_s < begin_->started_s + kAtOnceS};
+  return TimedBegin{.uptime_s = begin_->earliest_s,
+                    .was_late = begin_->earliest_s < begin_->started_s + kAtOnceS,
+                    .took_turns = is_complete && begin_->telling_s > kNoticeableS};
 }
 
 void Devices::Stop() {

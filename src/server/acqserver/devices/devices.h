@@ -119,6 +119,7 @@ class Devices {
   /// What is known of a start with a start time, by `UptimeSeconds`.
   struct Begin {
     double started_s = 0;  ///< When all modules had been told.
+    double telling_s = 0;  ///< What lay between the first and the last.
     double earliest_s = kNever;
     double seen_s = kNever;
   };

@@ -274,5 +274,28 @@ TEST_F(TwoClocks, AStartForWhichNoModuleWaitsIsJournalledAndNamedTruly) {
   }
 }
 
+TEST_F(TwoClocks, HaveOneTimeAfterAStartThatHadPassedAlsoWhereOneIsSlowToStart) {
+  const QString receiver = QString(R"("gps": {"offset": %1})").arg(kReceiverAheadS);
+  client_->PointAllInfo().status = 0;  // So that the slow one takes the place of the second.
+  rig_.Rewrite(modules_[0]);
+  client_->WaitForNoChannel("Sig_2_1");
+  rig_.Rewrite({modules_[0], test::OnUsb({.type = 17,
+                                          .serial = 2,
+                                          .rate_hz = kRateHz,
+                                          .bits = 32,
+                                          .inputs = {test::Ramp()},
+                                          .more_keys = receiver,
+                                          .trace = modules_[1].trace},
+                                         R"("replies": "late")")});
+  full_scale_[1] = 1 << 23;
+  client_->WaitForChannel("Sig_2_1");
+  client_->ReadNext(1, 1);
+  const double before_s = client_->GetStartTime();
+  client_->SetStartUTCTime(std::floor(SourceTimeAt(test::TraceClock())) - 10);
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && test::CountInJournal("уже прошло") == 1; }));
+  names_time_ = false;
+  ExpectOneTime("the start", 0.01);
+}
+
 }  // namespace
 }  // namespace qelora::synchronization
