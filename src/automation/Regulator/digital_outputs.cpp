@@ -2,6 +2,7 @@
 // switched off past the server where that cannot do it any more.
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <mutex>
 #include <utility>
@@ -185,9 +186,18 @@ class DigitalOutput final : public Output {
 
   void Write(const Drive& drive, double) override { Pass(drive); }
   void Rest(std::optional<double>) override { Pass(std::nullopt); }
+  void KeepOff() override {
+    constexpr std::chrono::duration<double> kLongestPause(2 * kStepS);
+    const bool is_low = !settings_.pwm && !is_driven_high_;
+    if (is_low && Clock::now() - passed_at_ > kLongestPause) Pass(std::nullopt);
+  }
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   void Pass(const std::optional<Drive>& drive) {
+    is_driven_high_ = drive && drive->line_high;
+    passed_at_ = Clock::now();
     if (switch_->Replace(Order{settings_, adoption_, drive})) return;
     calls_.Add([output = switch_] { output->CarryOut(); });
   }
@@ -199,6 +209,8 @@ class DigitalOutput final : public Output {
   std::shared_ptr<Switch> switch_;
   Settings settings_;
   int adoption_ = 0;
+  bool is_driven_high_ = false;
+  Clock::time_point passed_at_;
 };
 
 }  // namespace

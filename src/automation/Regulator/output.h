@@ -29,6 +29,8 @@ class Output {
   virtual void Write(const Drive& drive, double time_s) = 0;
   /// A step with the output off; without a time when the input has stopped.
   virtual void Rest(std::optional<double> time_s) = 0;
+  /// For all the time between steps, which may be long: keeps it off if it is, whoever switches it on.
+  virtual void KeepOff() {}
 };
 
 /// The highest level in mV that the user may ask of a DAC output; empty while the server does not know it.

@@ -314,11 +314,17 @@ TEST(Regulator, SwitchesItsLineOffAgainWhenAnotherProgramBringsItBack) {
   bench.Send({{kInput, kGround}, {kDigital, 1}, {kOutput, 1}, {kSetValue, -1000}, {kOn, 0}});
   Client other;
   ASSERT_TRUE(WaitFor([&] { return (other.GetDigOutEnable(0) & 0b10) != 0; }));
-  other.WaitSeconds(0, 1);
-  // One that writes the whole port may have read it while the line was on.
-  ASSERT_EQ(other.SetDigOutput(0, 0b110), 0);
+  const auto goes_off_again = [&] {
+    other.WaitSeconds(0, 1);
+    // One that writes the whole port may have read it while the line was on.
+    EXPECT_EQ(other.SetDigOutput(0, 0b110), 0);
+    return WaitFor([&] { return other.GetDigOutput(0) == 0b100; }, std::chrono::seconds(10));
+  };
+  EXPECT_TRUE(goes_off_again());
   EXPECT_TRUE(bench.WaitForPort(0));
-  EXPECT_EQ(other.GetDigOutput(0), 0b100);
+  const LivePublisher thermometer("Thermometer", 0.02f, [](std::int64_t) { return 0.f; });
+  bench.SetInput(other.ChannelId(other.WaitForChannel("Thermometer")).value());
+  EXPECT_TRUE(goes_off_again()) << "no step comes for 50 s";
 }
 
 TEST(Regulator, MakesItsLineAnOutputWhileAnotherProgramDoesSoWithItsOwn) {
