@@ -15,8 +15,10 @@ int NearestVisiblePoint(const GraphBlock& block, const Axes& axes, int point) {
   const int last = Truncate(axes.EndIndex() - (ends_on_points || IsAtCoordinates(block) ? 0 : 0.5));
   point = std::min(std::max(point, first), last);
   const int pixel = RoundPixel(axes.PointPixel(point));
-  if (pixel < block.PlotLeft + 1) ++point;
-  if (pixel > block.PlotLeft + block.PlotWidth - 1) --point;
+  // The middle of a band that fills the plot may lie beyond it, but no other value is in view.
+  const bool fills_plot = first == last && block.AltCoords == XMode::kExplicit && IsAtCoordinates(block);
+  if (pixel < block.PlotLeft + 1 && !fills_plot) ++point;
+  if (pixel > block.PlotLeft + block.PlotWidth - 1 && !fills_plot) --point;
   return std::clamp(point, 0, block.PointCount - 2);
 }
 

@@ -85,6 +85,18 @@ TEST_F(Glchart, RowsAreChosenAndNamedByTheXThatIsShown) {
   EXPECT_EQ(QGuiApplication::clipboard()->text(), "\n12:00:00 15/03/2023\ny=   1.00\n\n");
 }
 
+TEST_F(Glchart, TheCursorReadsTheValueWhoseBandFillsThePlot) {
+  Load(5, [](int i) { return i; });
+  chart_.SetAltCoords(1);
+  chart_.SetTypeXAxis(0);
+  chart_.AltC(std::vector{0.F, 1.F, 2.F, 100.F, 101.F});
+  for (const double from : {3, 45, 90}) {
+    chart_.ShowX(from, from + 8);
+    QTest::keyClick(&chart_, Qt::Key_T);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "\nx=   2.00\ny=   2.00\n\n") << from;
+  }
+}
+
 TEST_F(Glchart, KeysCopyUnderARussianLayoutAndFormatsAreSafe) {
   const auto press = [&](char32_t letter) {
     QKeyEvent event(QEvent::KeyPress, static_cast<int>(letter), Qt::NoModifier);
