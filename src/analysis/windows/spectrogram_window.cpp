@@ -254,6 +254,7 @@ void SpectrogramWindow::ForOpenSections(void (SectionWindow::*action)()) {
 }
 
 void SpectrogramWindow::Save() {
+  if (view_->Row(view_->Rows() - 1).empty()) return host().ShowError(kNothingToSaveText);
   SaveAs(SpectrogramDialog(info()), [this](const QString& path) {
     for (int line = 0; const QString& comment : SpectrogramComments(info(), form_)) view_->SetComment(line++, comment);
     return view_->Save(path);

@@ -208,14 +208,16 @@ TEST(Section, CutsThroughTheCursor) {
   EXPECT_EQ(history.last(), QString(" 9.000\t%1.000000").arg(12000 + column));
 }
 
-TEST(Section, SavesNoLevelWhereNothingWasMeasured) {
+TEST(Spectrogram, SavesNoLevelWhereNothingWasMeasured) {
   Host host(kNarrowspec);
   ChildWindow& window = host.Open(kSpectrogram);
   test::Type(test::Control(window, "interval"), "10");
   Press(window, "frequency_section");
   Press(window, "time_section");
-  for (const SectionAxis axis : {SectionAxis::kFrequency, SectionAxis::kTime}) {
-    EXPECT_TRUE(test::InModalDialog([&] { Press(*SectionOf(window, axis), "save"); },
+  const std::initializer_list<QWidget*> windows{&window, SectionOf(window, SectionAxis::kFrequency),
+                                                SectionOf(window, SectionAxis::kTime)};
+  for (const QWidget* empty : windows) {
+    EXPECT_TRUE(test::InModalDialog([&] { Press(*empty, "save"); },
                                     [](QWidget& box) { EXPECT_EQ(test::TextOf(box), kNothingToSaveText); }));
   }
   host.FeedNumbered(1, 3);
