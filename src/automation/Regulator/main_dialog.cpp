@@ -184,6 +184,8 @@ void MainDialog::OnCutoff(const Cutoff& reason) {
         return "Изменилась единица измерения или чувствительность входного канала.";
       case Cutoff::kNewModule:
         return settings().output_digital ? "Первым стал другой модуль." : "Выход ЦАП теперь у другого модуля.";
+      case Cutoff::kNewSignals:
+        return "Открыта или закрыта запись, а входной канал - результат другой программы.";
       case Cutoff::kRecordEnded:
         return "Закрыта запись, из которой был выбран входной канал.";
     }

@@ -56,6 +56,7 @@ void Worker::SwitchRegulation(bool is_on) {
   loop_.Restart();
   measured_at_ = ClockThroughSleep().Now();
   played_at_.reset();
+  is_for_record_ = port().IsFileGPS() != 0;
   HoldScale();
   if (!is_on && output_) output_->Rest(std::nullopt);
 }
@@ -92,6 +93,7 @@ Worker::Next Worker::RunPass() {
   if (is_on_ && now - measured_at_ > kLongestBreak + period) CutOff(Cutoff::kNoMeasurement);
   if (output_ && output_->HasPlayedOn()) played_at_ = now;
   if (is_on_ && now - played_at_.value_or(now) > kLongestBreak) CutOff(Cutoff::kNoOutput);
+  if (is_on_ && is_listed && HasNewSignals()) CutOff(Cutoff::kNewSignals);
   if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep()) return Next::kAtOnce;
   if (output_) output_->KeepOff();
   WatchInput(is_listed);
@@ -139,6 +141,12 @@ bool Worker::HasNewScale() {
   if (!unit_) unit_ = unit;
   if (!conversion_) conversion_ = conversion;
   return unit != unit_ || conversion != conversion_;
+}
+
+bool Worker::HasNewSignals() const {
+  const bool is_result = port().Kind(input_.channel) == dataport::ChannelKind::kVirtual;
+  if (port().Ref(input_.channel) != input_.ref) return false;  // The list has just shifted.
+  return is_result && (port().IsFileGPS() != 0) != is_for_record_;
 }
 
 void Worker::CutOff(Cutoff reason) {

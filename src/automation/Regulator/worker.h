@@ -14,7 +14,7 @@
 namespace qelora::regulator {
 
 /// Why regulation has ended by itself.
-enum class Cutoff { kNoMeasurement, kNoOutput, kNewScale, kNewModule, kRecordEnded };
+enum class Cutoff { kNoMeasurement, kNoOutput, kNewScale, kNewModule, kNewSignals, kRecordEnded };
 
 /// Runs the loop: at each step of the input's time it measures, applies the law and writes the output.
 class Worker : public frame::CCustomThreadDataport {
@@ -54,6 +54,9 @@ class Worker : public frame::CCustomThreadDataport {
   void HoldScale();
   /// Whether the input's values no longer mean what they did when the user set the level.
   bool HasNewScale();
+  /// Whether the input is another program's result, and a record has begun or ended since regulation was switched on:
+  /// it is made of other signals now.
+  bool HasNewSignals() const;
   void CutOff(Cutoff reason);
   /// Keeps the output off, and the window told, while no steps come.
   void WatchInput(bool is_listed);
@@ -61,6 +64,7 @@ class Worker : public frame::CCustomThreadDataport {
   const Handlers handlers_;
   Settings settings_;
   bool is_on_ = false;
+  bool is_for_record_ = false;  ///< Regulation was switched on while a record was played.
   ControlLoop loop_;
   HostCalls host_calls_;
   std::unique_ptr<Output> output_;

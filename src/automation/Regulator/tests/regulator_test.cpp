@@ -512,6 +512,52 @@ TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
   EXPECT_EQ(window->windowTitle(), "Регулятор - канал отключен");
 }
 
+TEST(Regulator, GoesOffWhenARecordBeginsOrEndsThatAnotherProgramsResultIsMadeOf) {
+  const RigModule module{.inputs = {Sine(2000, 1)}, .trace = ScratchPath("trace")};
+  const Rig rig(module);
+  const HostedProgram meter("freqgauge");
+  HostedProgram program("Regulator");
+  Client client;
+  QTimer reading;  // A record waits for every reader.
+  reading.callOnTimeout([&] { client.NumFileUsed(0); });
+  reading.start(10);
+  client.PointAllInfo().reader_paced = 1;
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(program.ProcessId()));
+  ASSERT_TRUE(panel.Edit<Settings>([&](Settings& s) {
+    s.input_channel_id = client.ChannelId(client.WaitForChannel("Частота " + client.Commentary(0))).value();
+    s.output_digital = s.output_channel = 1;
+    s.set_value = 2500;
+  }));
+  const Trace trace(module);
+  const auto wait_for_lines = [&](std::uint32_t lines) {
+    return WaitFor([&] {
+      const std::vector<PortChange> changes = trace.PortChanges();
+      return !changes.empty() && changes.back().lines == lines;
+    });
+  };
+  const auto wait_for_message = [](int count) {
+    return WaitFor([=] { return CountInJournal("Открыта или закрыта запись") == count; });
+  };
+  program.SetParam(kOn, 0);
+  ASSERT_TRUE(wait_for_lines(0b10));
+  program.SetParam(kSetValue, 1500);
+  ASSERT_TRUE(wait_for_lines(0));
+
+  LaggingRecord record(client);
+  ASSERT_TRUE(record.PlayToEnd());
+  ASSERT_TRUE(program.WaitForValue(0, 0));  // The record's tone is too weak for the meter.
+  EXPECT_EQ(trace.PortChanges().back().lines, 0);
+  EXPECT_TRUE(wait_for_message(1));
+
+  program.SetParam(kOn, 0);
+  ASSERT_TRUE(record.PlayToEnd());
+  ASSERT_TRUE(wait_for_lines(0b10));
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  EXPECT_TRUE(wait_for_message(2));
+  EXPECT_TRUE(wait_for_lines(0));
+}
+
 TEST(Regulator, WaitsForAnInputThatIsNotListedYet) {
   constexpr int kSensorId = 4242, kFirstOfARecord = 0;
   Bench bench;
