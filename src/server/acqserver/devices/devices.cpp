@@ -480,9 +480,10 @@ std::optional<TimedBegin> Devices::TimedModulesBegan() const {
   const bool is_complete = std::ranges::none_of(adc_runs_, &Run::IsAwaited);
   const double wait_s = is_complete ? kObservationS : kLongestWaitS;
   if (!begin_ || UptimeSeconds() < begin_->seen_s + wait_s) return std::nullopt;
+  const bool have_several_begun = std::ranges::count(adc_runs_, true, &Run::has_begun) > 1;
   return TimedBegin{.uptime_s = begin_->earliest_s,
                     .was_late = begin_->earliest_s < begin_->started_s + kAtOnceS,
-                    .took_turns = is_complete && begin_->telling_s > kNoticeableS};
+                    .took_turns = have_several_begun && begin_->telling_s > kNoticeableS};
 }
 
 void Devices::Stop() {
