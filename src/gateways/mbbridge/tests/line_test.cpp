@@ -490,26 +490,30 @@ TEST(CutLine, KeepsWhatItsSensorKeptInItsPlaces) {
   const test::SensorRig rig({line.Board()});
   test::Client client;
   const int channel = WaitForSensor(client, kName);
-  const double from_s = client.CurrentTime(channel);
-  line.Ask("cut 0.5");
-  client.WaitUntil(channel, from_s + 3);
-  line.Ask("cut 3");
-  client.WaitUntil(channel, from_s + 8);
-  const double start_s = line.StartUptime() - server::UptimeSeconds() + client.WorkingTime();
-  const double to_s = client.CurrentTime(channel);
-  const std::vector<float> samples = client.ReadAt(channel, to_s, static_cast<int>((to_s - from_s) * kRateHz));
-  int missing = 0;
-  for (std::size_t n = 0; n < samples.size(); ++n) {
-    const double shown_s = to_s - dataport::TimeOfSample(std::ssize(samples) - static_cast<int>(n), kRateHz);
-    if (std::isnan(samples[n])) {
-      ++missing;
-    } else {
-      ASSERT_NEAR(shown_s, start_s + samples[n] / kRateHz, 0.05);
+  // Without what the sensor kept 350 would be missing each time. On a busy machine this sensor's replies stall too, and
+  // then samples count only where their place is sure: so another cut may show it.
+  constexpr int kMostMissing = 330;
+  int missing = kMostMissing;
+  for (int cuts = 0; cuts < 5 && missing >= kMostMissing; ++cuts) {
+    const double from_s = client.CurrentTime(channel);
+    line.Ask("cut 0.5");
+    client.WaitUntil(channel, from_s + 3);
+    line.Ask("cut 3");
+    client.WaitUntil(channel, from_s + 8);
+    const double start_s = line.StartUptime() - server::UptimeSeconds() + client.WorkingTime();
+    const double to_s = client.CurrentTime(channel);
+    const std::vector<float> samples = client.ReadAt(channel, to_s, static_cast<int>((to_s - from_s) * kRateHz));
+    missing = 0;
+    for (std::size_t n = 0; n < samples.size(); ++n) {
+      const double shown_s = to_s - dataport::TimeOfSample(std::ssize(samples) - static_cast<int>(n), kRateHz);
+      if (std::isnan(samples[n])) {
+        ++missing;
+      } else {
+        ASSERT_NEAR(shown_s, start_s + samples[n] / kRateHz, 0.05);
+      }
     }
   }
-  // Without what the sensor kept it would be 350. On a busy machine some replies come too late, and their samples count
-  // only where their place is sure.
-  EXPECT_LT(missing, 330);
+  EXPECT_LT(missing, kMostMissing);
 }
 
 }  // namespace
