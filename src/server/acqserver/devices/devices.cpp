@@ -217,15 +217,14 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   begin_.reset();
   // They begin one after the other, and on a busy computer what passes between two can be long.
   std::optional<StartMoment> first;
-  std::chrono::duration<double> telling{};
+  double last_told_s = 0;
   double all_late_s = 0;
   StartRuns(false, before_first_sample, [&](const std::vector<int>& began, StartMoment told) {
     constexpr double kNoticeableS = 0.001;
     constexpr double kSlowS = 0.01;
     if (began.empty() && !first) return;
     if (start_ticks != 0) {
-      if (!first) first = told;
-      telling = told - *first;
+      last_told_s = UptimeAt(told);
       return;
     }
     if (!first) {
@@ -241,7 +240,7 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     const std::chrono::duration<double> late = told - *first;
     if (late.count() > kNoticeableS) Delay(began, late.count());
   });
-  if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds(), .telling_s = telling.count()};
+  if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds(), .last_told_s = last_told_s};
   return all_late_s;
 }
 
@@ -483,7 +482,7 @@ std::optional<TimedBegin> Devices::TimedModulesBegan() const {
   const bool have_several_begun = std::ranges::count(adc_runs_, true, &Run::has_begun) > 1;
   return TimedBegin{.uptime_s = begin_->earliest_s,
                     .was_late = begin_->earliest_s < begin_->started_s + kAtOnceS,
-                    .took_turns = have_several_begun && begin_->telling_s > kNoticeableS};
+                    .took_turns = have_several_begun && begin_->earliest_s < begin_->last_told_s - kNoticeableS};
 }
 
 void Devices::Stop() {

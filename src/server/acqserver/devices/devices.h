@@ -118,8 +118,8 @@ class Devices {
 
   /// What is known of a start with a start time, by `UptimeSeconds`.
   struct Begin {
-    double started_s = 0;  ///< When all modules had been told.
-    double telling_s = 0;  ///< What lay between the first and the last.
+    double started_s = 0;    ///< When all modules had answered.
+    double last_told_s = 0;  ///< Those that were told before it may have begun earlier.
     double earliest_s = kNever;
     double seen_s = kNever;
   };
