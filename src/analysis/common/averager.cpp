@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dsp/arithmetic.h"
 
@@ -35,6 +36,11 @@ Averager::Averager(Averaging kind, double time_s, double step_s) : kind_(kind), 
 void Averager::SetTime(double time_s) {
   blocks_in_average_ = static_cast<int>(std::lround(std::clamp(time_s / step_s_, 1.0, kMostBlocks)));
   decay_ = std::pow(kRemainingWeight, step_s_ / time_s);
+}
+
+void Averager::MoveTo(double end_s, double length_s) {
+  const double missing_s = end_s - length_s - std::exchange(last_end_s_, end_s);
+  if (missing_s > PeriodSeconds()) RestartPeriod();
 }
 
 AveragingStep Averager::Next() {

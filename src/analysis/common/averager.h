@@ -33,6 +33,9 @@ class Averager {
   void RestartPeriod() {
     if (kind_ == Averaging::kLinear) Restart();
   }
+  /// Says when the next block ends, and how long it is. The modules may pause more often than a long average ends, so a
+  /// linear one goes on after a gap that is shorter than itself. After a longer one it begins anew.
+  void MoveTo(double end_s, double length_s);
   /// Takes another averaging time. The average goes on; a linear one ends with the next block if it is already longer
   /// than that.
   void SetTime(double time_s);
@@ -47,6 +50,7 @@ class Averager {
   double decay_ = 0;
   int blocks_taken_ = 0;
   int divisor_ = 1;  ///< What the sum of the blocks taken is divided by at present.
+  double last_end_s_ = 0;
 };
 
 }  // namespace qelora::analysis

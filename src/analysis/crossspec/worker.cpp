@@ -59,7 +59,7 @@ void Worker::StartReader(const Settings& settings) {
 void Worker::OnBlock(const frame::Block& block) {
   title_.Expect(processing_ ? analysis::SecondsToWholeBlock(block) : 0);
   if (!processing_ || block.result != 0) return;
-  if (block.end_s - std::exchange(last_end_s_, block.end_s) > averaging_s_) engine_->averager().RestartPeriod();
+  engine_->averager().MoveTo(block.end_s, block.shape.length / block.shape.rate_hz);
   if (engine_->ProcessBlockPair(block.samples[0], block.samples[1])) results_.Post({engine_->spectrum(), block.end_s});
 }
 

@@ -63,9 +63,6 @@ class Worker {
   float averaging_s_ = 0;
   std::optional<Engine> engine_;
   std::atomic<bool> processing_ = true;
-  /// When the last block ended that was processed. The modules may pause more often than a long average ends, so a
-  /// linear one goes on after a gap that is shorter than itself.
-  double last_end_s_ = 0;
 };
 
 }  // namespace qelora::crossspec

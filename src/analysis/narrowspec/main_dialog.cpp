@@ -243,12 +243,8 @@ void MainDialog::Stop() {
 
 void MainDialog::StartReader() {
   windows_.RestartTime();
-  reader().Start([this, last_end_s = 0.0](const frame::Block& block) mutable {
-    // The modules may pause more often than a long average ends, so it goes on after a gap that is shorter than itself.
-    if (block.result == 0) {
-      const double since_last_s = block.end_s - std::exchange(last_end_s, block.end_s);
-      if (since_last_s > worker_->measurement().spectrum.averaging_s) worker_->RestartAverage();
-    }
+  reader().Start([this](const frame::Block& block) {
+    if (block.result == 0) worker_->MoveTo(block.end_s);
     const Wanted wanted{.rows = windows_.Wants(Quantity::kLevel), .cepstrum = windows_.Wants(Quantity::kCepstrum)};
     Results results = worker_->Process(block.samples.front(), wanted);
     title_.Expect(analysis::SecondsToWholeBlock(block));

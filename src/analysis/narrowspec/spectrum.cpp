@@ -35,6 +35,7 @@ double StepSeconds(int length, double rate_hz) {
 Spectrum::Spectrum(const SpectrumPlan& plan)
     : transform_(plan.window, plan.length, plan.rate_hz),
       averager_(plan.averaging, plan.averaging_s, plan.step_s),
+      block_s_(plan.length / plan.rate_hz),
       gains_(LineGains(plan, transform_)),
       block_power_(plan.Lines()),
       average_(plan.Lines()) {}

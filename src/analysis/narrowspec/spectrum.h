@@ -47,6 +47,8 @@ class Spectrum {
  public:
   explicit Spectrum(const SpectrumPlan& plan);
 
+  /// Says when the next block ends; see `Averager::MoveTo`.
+  void MoveTo(double end_s) { averager_.MoveTo(end_s, block_s_); }
   /// Takes a block of the plan's length. True when it completes an average, which is then in `Power`.
   bool Process(std::span<const float> block);
   /// Makes the next block begin a new linear average.
@@ -64,6 +66,7 @@ class Spectrum {
  private:
   analysis::BlockTransform transform_;
   analysis::Averager averager_;
+  double block_s_;
   /// All that multiplies a line: the window's scale, the representation, the integration and the correction.
   std::vector<float> gains_;
   dsp::AlignedVector<float> block_power_;

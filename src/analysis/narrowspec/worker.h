@@ -40,6 +40,8 @@ class Worker {
  public:
   Worker(Measurement measurement, const analysis::HoldPlan& holding);
 
+  /// Says when the next block ends that has no gap; see `Averager::MoveTo`.
+  void MoveTo(double end_s) { spectrum_.MoveTo(end_s); }
   /// A block without a finite power is passed over.
   Results Process(std::span<const float> block, Wanted wanted = {});
 

@@ -231,7 +231,7 @@ void MainDialog::Stop() {
 }
 
 void MainDialog::OnStep(const analysis::BandReader::Step& step) {
-  if (!step.follows) spectrum_->averager().RestartPeriod();
+  spectrum_->averager().MoveTo(step.end_s, analysis::kBandStepSeconds);
   levels_.CountStep(analysis::kBandStepSeconds);
   if (!spectrum_->Add(step.blocks.front())) return;
   levels_.Collect(spectrum_->Powers());

@@ -100,8 +100,8 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
                              .other_rates = frame::OtherRates::kKeep,
                              .accept = frame::Accept::kAll};
   std::vector blocks(channels.size(), bank.NewBlocks());
-  reader_.Start(plan, [this, blocks = std::move(blocks), handler = std::move(handler), last_ends = Ends{},
-                       follows = false](frame::Block& block) mutable {
+  reader_.Start(plan, [this, blocks = std::move(blocks), handler = std::move(handler),
+                       last_ends = Ends{}](frame::Block& block) mutable {
     if (!processing_) return;
     const Ends ends = EndsOf(port_, block.channels, block.end_s);
     const Ends earlier_ends = std::exchange(last_ends, {});
@@ -111,10 +111,9 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
     }
     if (reader_.RepeatIfShifted()) return;
     block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;
-    const bool followed = std::exchange(follows, result >= 0);
     if (result < 0) return;
     last_ends = ends;
-    handler({blocks, block.end_s, followed});
+    handler({blocks, block.end_s});
   });
 }
 

@@ -20,9 +20,8 @@ class BandReader : public QObject {
     /// Of each channel, with NaN in the gaps of the signal.
     std::span<const DecadeBlocks> blocks;
     double end_s;
-    /// Whether none is missing since the last one: those that the server refuses are passed over.
-    bool follows;
   };
+  /// Steps that the server refuses are passed over.
   using Handler = std::function<void(const Step&)>;
 
   BandReader(frame::CThreadDataport& reader, dataport::CDataportCtrl& port);

@@ -213,6 +213,15 @@ TEST_F(Crossspec, AnAverageGoesOnAfterAGapThatIsShorterThanItself) {
     feed(1000, 4);
   }
   EXPECT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[10].s11 - 8) < 0.1; })) << "no second without a pause";
+
+  analyser.Edit([](Settings& s) { s.block_length = 3000; });
+  for (int i = 0; i < 5; ++i) {
+    source.Skip(300);
+    feed(4000, 2);
+  }
+  EXPECT_TRUE(WaitFor([&] {
+    return analyser.spectrum().Points() == 1500 && std::abs(analyser.spectrum()[300].s11 - 2) < 0.02;
+  })) << "the blocks are longer than the average";
 }
 
 TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {

@@ -311,6 +311,13 @@ TEST_F(Narrowspec, AnAverageGoesOnAfterAGapThatIsShorterThanItself) {
     feed(1000, 4);
   }
   EXPECT_TRUE(WaitForReading(Main("peak_level"), 2.828, 0.02)) << "no second without a pause";
+
+  Edit([](Settings& s) { s.length = 3000; });
+  for (int i = 0; i < 5; ++i) {
+    source.Skip(300);
+    feed(4000, 2);
+  }
+  EXPECT_TRUE(WaitForReading(Main("peak_level"), 1.414, 0.01)) << "the blocks are longer than the average";
 }
 
 TEST_F(Narrowspec, TheViewIsKeptUntilItsRangeChangesAndNoWindowReopens) {

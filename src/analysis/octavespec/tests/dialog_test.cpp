@@ -287,6 +287,19 @@ TEST_F(OctaveDialog, AnInterruptionThatOutlastsTheRingIsBlankInTheSpectrogram) {
   for (int age = 5; age < 27; ++age) EXPECT_FALSE(has_tone(age)) << age;
 }
 
+TEST_F(OctaveDialog, AnAverageHoldsNothingFromBeforeAGapThatIsLongerThanItself) {
+  dialog_.Edit([](Settings& s) { s.averaging_s = 4; });
+  ASSERT_TRUE(WaitForReading(Find("peak_level"), 60, 0.1));
+  RunEventsFor(std::chrono::seconds(2));
+  rig_.Rewrite({.serial = 7, .inputs = {Dc(0)}});
+  ASSERT_TRUE(WaitFor([&] { return dialog_.windowTitle().endsWith(" (отключен)"); }));
+  RunEventsFor(std::chrono::seconds(5));
+  const QString before = TextOf(Find("peak_level"));
+  rig_.Rewrite({.bits = 32, .inputs = {Sine(1000, std::numbers::sqrt2 / 10)}});
+  ASSERT_TRUE(WaitFor([&] { return TextOf(Find("peak_level")) != before; }));
+  EXPECT_NEAR(*NumberIn(Find("peak_level")), 100, 0.1);
+}
+
 TEST_F(OctaveDialog, MissingFilterFileEndsTheProgramWithAMessage) {
   const QTemporaryDir empty;
   platform::RegistryKey(platform::Hive::kLocalMachine).Write(pathctl::kInstallLocation, empty.path() + '/');
