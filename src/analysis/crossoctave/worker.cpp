@@ -48,7 +48,7 @@ void Worker::RenewEngine(const Settings& settings) {
   if (!bank) return;
 
   bands_.Read({settings.channels[0], settings.channels[1]}, *bank, [this](const analysis::BandReader::Step& step) {
-    engine_->averager().MoveTo(step.end_s, analysis::kBandStepSeconds);
+    engine_->averager().MoveTo(step.end_s, step.length_s);
     if (engine_->ProcessCrossStep(step.blocks[0], step.blocks[1])) results_.Post({engine_->average(), step.end_s});
   });
   engine_.emplace(std::move(*bank), settings.integration, FreshAverager());

@@ -231,7 +231,7 @@ void MainDialog::Stop() {
 }
 
 void MainDialog::OnStep(const analysis::BandReader::Step& step) {
-  spectrum_->averager().MoveTo(step.end_s, analysis::kBandStepSeconds);
+  spectrum_->averager().MoveTo(step.end_s, step.length_s);
   levels_.CountStep(analysis::kBandStepSeconds);
   if (!spectrum_->Add(step.blocks.front())) return;
   levels_.Collect(spectrum_->Powers());

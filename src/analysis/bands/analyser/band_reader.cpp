@@ -113,7 +113,7 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
     block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;
     if (result < 0) return;
     last_ends = ends;
-    handler({blocks, block.end_s});
+    handler({blocks, block.end_s, block.shape.step_s});
   });
 }
 

@@ -20,6 +20,8 @@ class BandReader : public QObject {
     /// Of each channel, with NaN in the gaps of the signal.
     std::span<const DecadeBlocks> blocks;
     double end_s;
+    /// Of a channel slower than the steps it is a sample.
+    double length_s;
   };
   /// Steps that the server refuses are passed over.
   using Handler = std::function<void(const Step&)>;

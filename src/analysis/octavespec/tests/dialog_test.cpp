@@ -300,6 +300,20 @@ TEST_F(OctaveDialog, AnAverageHoldsNothingFromBeforeAGapThatIsLongerThanItself) 
   EXPECT_NEAR(*NumberIn(Find("peak_level")), 100, 0.1);
 }
 
+TEST_F(OctaveDialog, AChannelThatIsSlowerThanTheStepsHasItsLevelToo) {
+  Publisher source("source", 0.5);
+  ASSERT_TRUE(WaitFor([&] { return dialog_.channels().Count() == 2; }));
+  dialog_.Edit([](Settings& s) {
+    s.ChooseChannel(1);
+    s.averaging_s = 1;
+  });
+  float sample = 1;
+  EXPECT_TRUE(WaitFor([&] {
+    source.Append(std::vector(1, sample = -sample));
+    return NumberIn(Find("peak_level")).has_value();
+  }));
+}
+
 TEST_F(OctaveDialog, MissingFilterFileEndsTheProgramWithAMessage) {
   const QTemporaryDir empty;
   platform::RegistryKey(platform::Hive::kLocalMachine).Write(pathctl::kInstallLocation, empty.path() + '/');
