@@ -81,7 +81,6 @@ Worker::Next Worker::RunPass() {
       continue;
     }
     if (!MarkInUse(lane.plan.source.channel)) return Next::kEnd;
-    if (const double now_s = SourceTime(lane); lane.clock.NoteSetBack(now_s)) lane.StartAt(now_s);
     if (Serve(lane)) {
       any_served = true;
     } else {
@@ -89,12 +88,6 @@ Worker::Next Worker::RunPass() {
     }
   }
   return any_served ? Next::kAtOnce : WaitUntil(earliest);
-}
-
-double Worker::SourceTime(const Lane& lane) const {
-  const std::optional<int> upstream = lane.plan.upstream;
-  return upstream && *upstream < std::ssize(lanes_) ? lanes_[*upstream].clock.StartTime()
-                                                    : port().CurrentTime(lane.plan.source.channel);
 }
 
 bool Worker::IsDue(const Lane& lane) const {

@@ -94,7 +94,6 @@ Worker::Next Worker::RunPass() {
   if (output_ && output_->HasPlayedOn()) played_at_ = now;
   if (is_on_ && now - played_at_.value_or(now) > kLongestBreak) CutOff(Cutoff::kNoOutput);
   if (is_on_ && is_listed && HasNewSignals()) CutOff(Cutoff::kNewSignals);
-  if (const double now_s = port().CurrentTime(input_.channel); is_listed && clock_.NoteSetBack(now_s)) SetTime(now_s);
   if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep()) return Next::kAtOnce;
   if (output_) output_->KeepOff();
   WatchInput(is_listed);

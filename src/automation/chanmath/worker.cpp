@@ -96,7 +96,6 @@ Worker::Next Worker::RunPass() {
   if (absence_.IsCertain() && results_.IsEmpty()) frame::PublishGaps(port(), port().WorkingTime());
   if (backlog_a_.Size() > 2 * kLongestWait) SetTime(Now());  // B has stopped.
   if (!have_signals) return Next::kAfterPollInterval;
-  if (clock_.NoteSetBack(Now())) SetTime(Now());
   if (!IsDue()) {
     const Clock::time_point earliest = forecast_.NoteMissing(clock_.EndTime());
     return results_.IsEmpty() ? WaitUntil(earliest) : Next::kAfterPollInterval;

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
-#include <optional>
 
 namespace qelora::automation {
 
@@ -33,10 +31,6 @@ class BlockClock {
 
   /// Whether a channel's time is so far before the block that it must have been set back.
   bool IsFarAheadOf(double now_s) const { return StartTime() - now_s > kFarS; }
-  /// For each look of a reader that waits for the block: whether the channel's time was set back, so that it has to
-  /// begin anew there. A publisher that writes its last samples anew takes it back for a moment only, and a module that
-  /// starts has none yet.
-  bool NoteSetBack(double now_s);
   bool IsFarBehind(double now_s) const { return now_s - EndTime() > kFarS; }
   /// Whether the block is the one to go on with at a channel's present time.
   bool IsInStepWith(double now_s) const { return StartTime() <= now_s && !IsFarBehind(now_s); }
@@ -48,7 +42,6 @@ class BlockClock {
   Step step_;
   std::int64_t start_;
   std::int64_t end_;
-  std::optional<std::chrono::steady_clock::time_point> far_ahead_since_;
 };
 
 }  // namespace qelora::automation

@@ -784,24 +784,6 @@ TEST_F(Parameters, AnotherInputBeginsTheHistoryAnew) {
   }
 }
 
-TEST_F(Parameters, AnInputWhoseTimeIsSetBackIsMeasuredOn) {
-  Client client;
-  Publisher sensor("Sensor", 100);
-  const int channel = client.WaitForChannel("Sensor");
-  window_.Edit([&](Settings& s) {
-    s.input_channel = channel;
-    s.input_channel_id = client.ChannelId(channel).value();
-  });
-  for (const auto& [first_s, level] : {std::pair(50'000, 1000.f), {1, 2000.f}}) {
-    double end_s = first_s;
-    const auto is_measured = [&] {
-      sensor.PutData(0, end_s += 0.1, std::vector(10, level));
-      return TextOf(Control(window_, "measured")).toDouble() == level;
-    };
-    EXPECT_TRUE(WaitFor(is_measured)) << first_s;
-  }
-}
-
 TEST_F(Parameters, AnInputThatIsChosenInARecordLastsAsLongAsThat) {
   const auto choose = [&](int input, const std::function<void()>& meanwhile) {
     return InModalDialog([&] { Click(Control(window_, "parameters")); },
