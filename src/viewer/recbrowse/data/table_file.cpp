@@ -113,7 +113,7 @@ void AppendKeys(std::string& text, const ResultData& data) {
 }
 
 std::string TableHeader(const ResultData& data, std::size_t rows_after) {
-  std::string text = "\xEF\xBB\xBF";
+  std::string text;
   const qsizetype above_keys = std::min(data.graph.lines_above_keys, data.info_lines.size());
   for (const QString& line : data.info_lines.first(above_keys)) AppendHeaderLine(text, line, rows_after);
   AppendKeys(text, data);
@@ -126,7 +126,7 @@ std::string TableHeader(const ResultData& data, std::size_t rows_after) {
 
 std::string TableHeader(const ResultData& data) {
   constexpr std::size_t kNoRows = -1;
-  return TableHeader(data, formats::PlaceOfTableDate(TableHeader(data, kNoRows)));
+  return "\xEF\xBB\xBF" + TableHeader(data, formats::PlaceOfTableDate(TableHeader(data, kNoRows)));
 }
 
 /// How the rows of a table begin. All begin alike, so that each tells its moment as exactly as the others.

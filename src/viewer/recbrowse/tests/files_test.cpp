@@ -161,6 +161,17 @@ TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
   }
 }
 
+TEST_F(Files, ATableWithoutATitleKeepsItsCaptionsWhereChannelsAreNamedByNumbers) {
+  const QString path = Table("channels.dtu", "Корреляция\n1\t2\n\nДата:   28-12-2026\nF\tA\nмс\tg\n0\t3\n1\t4\n");
+  Open(path);
+  View().Document()->EditTexts([](ResultData& data) { data.info_lines[0].clear(); });
+  Command("save").trigger();
+  const auto table = ReadResultTable(path, [](int) {});
+  ASSERT_TRUE(table);
+  EXPECT_EQ(table->LongestColumn(), 2);
+  EXPECT_EQ(table->columns[0].name, "F");
+}
+
 TEST_F(Files, AReportWithoutRowsKeepsItsCurves) {
   const QByteArray text =
       "\xEF\xBB\xBF#Osc 0 #Narrowspec 1\r\n#ind 0 #ClrGrf 156 #LineWidth 2\r\nВремя\tСтол\r\nс\tg\r\n";
