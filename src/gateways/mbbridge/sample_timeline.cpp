@@ -229,7 +229,7 @@ void SampleTimeline::WatchBacklog(double pause_s, bool is_rest, std::size_t samp
   constexpr double kFirstWindowS = 5;
   if (has_marks_) return;  // Its blocks do not tell whether more waits, and the next mark counts what got lost.
   if (!is_rest) {
-    backlog_s_ += std::min(pause_s, kLongestPauseS);
+    if (std::isfinite(pause_s)) backlog_s_ += std::min(pause_s, kLongestPauseS);  // The first read ends none.
     backlog_read_ += static_cast<std::int64_t>(samples);
     const double read_s = TimeOfSample(backlog_read_, rate_hz_);
     if (!anchor_s_ && backlog_s_ > kFirstWindowS && read_s < backlog_s_ / 2) runs_over_ = true;

@@ -55,6 +55,7 @@ struct Faults {
   /// Each takes so long, and the doubled ones come again so much later.
   std::chrono::milliseconds time_to_answer = {};
   std::chrono::milliseconds copied_after = {};
+  std::chrono::milliseconds slow_after = 20s;  ///< See `slow_for`.
 };
 
 /// The far end of 57600 baud, where one request is answered after the other.
@@ -153,7 +154,8 @@ class FaultyLine : public drivers::SerialBoard {
     } else if (fault < faults_.late + faults_.doubled + faults_.damaged + faults_.shortened) {
       reply.remove(Below(static_cast<int>(reply.size())), 1);
     }
-    if (time >= start_ + 20s && time < start_ + 20s + faults_.slow_for) time += 40ms;
+    const Time slow_from = start_ + faults_.slow_after;
+    if (time >= slow_from && time < slow_from + faults_.slow_for) time += 40ms;
     free_at_ = Send(reply, time);
   }
 
@@ -263,7 +265,8 @@ INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                                          Faults{8008ms, 0, 0, 0, 0ms, 1, true},
                                          Faults{0ms, 1, 0, 1, 0ms, 1, false, 10'000},
                                          Faults{3s, 0, 0, 0, 0ms, 1, false, 0, 5},
-                                         Faults{.doubled = 5, .time_to_answer = 10ms, .copied_after = 3ms}));
+                                         Faults{.doubled = 5, .time_to_answer = 10ms, .copied_after = 3ms},
+                                         Faults{.slow_for = 4500ms, .time_to_answer = 10ms, .slow_after = 0ms}));
 
 TEST_F(SensorsOnLine, ShowNoCopyOfAnotherChannelsValueThoughSomeAreConstant) {
   for (int seed = 0; seed < 5; ++seed) {
