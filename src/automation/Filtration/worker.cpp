@@ -47,7 +47,7 @@ void Worker::Configure(std::span<const FilterPlan> plans) {
     }
     // Another source of the same rate and time takes over without a gap.
     const double now_s = port().CurrentTime(plan.root_channel);
-    if (plan.source.rate_hz != before.rate_hz || lane.clock.IsFarAheadOf(now_s) ||
+    if (plan.source.rate_hz != before.rate_hz || lane.clock.IsFarAheadOf(now_s, plan.source.rate_hz) ||
         (has_new_source && lane.clock.IsFarBehind(now_s))) {
       const double gap_end_s = port().CurrentTime(port().IdChanVirt(static_cast<int>(filter)));
       lane.StartAt(ends_gap ? std::clamp(gap_end_s, now_s - kLatestNewsS, now_s) : now_s);
@@ -81,6 +81,9 @@ Worker::Next Worker::RunPass() {
       continue;
     }
     if (!MarkInUse(lane.plan.source.channel)) return Next::kEnd;
+    if (const double now_s = SourceTime(lane); lane.clock.NoteSetBack(now_s, lane.plan.source.rate_hz)) {
+      lane.StartAt(now_s);
+    }
     if (Serve(lane)) {
       any_served = true;
     } else {
@@ -88,6 +91,12 @@ Worker::Next Worker::RunPass() {
     }
   }
   return any_served ? Next::kAtOnce : WaitUntil(earliest);
+}
+
+double Worker::SourceTime(const Lane& lane) const {
+  const std::optional<int> upstream = lane.plan.upstream;
+  return upstream && *upstream < std::ssize(lanes_) ? lanes_[*upstream].clock.StartTime()
+                                                    : port().CurrentTime(lane.plan.source.channel);
 }
 
 bool Worker::IsDue(const Lane& lane) const {

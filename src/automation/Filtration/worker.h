@@ -40,6 +40,8 @@ class Worker : public frame::CCustomThreadDataport {
   };
 
   Next RunPass() override;
+  /// How far a filter's source has got, also where that is about to be published anew.
+  double SourceTime(const Lane& lane) const;
   bool IsDue(const Lane& lane) const;
   /// False when no block was due.
   bool Serve(Lane& lane);

@@ -40,7 +40,9 @@ std::optional<int> Worker::Configure(const Settings& settings, const dataport::C
     if (is_on_ && output_ && wants_same_output) CutOff(Cutoff::kNewModule);
   }
   if (!keeps_output || is_new) Restart();
-  if (const double now_s = port().CurrentTime(input_.channel); clock_.IsFarAheadOf(now_s)) SetTime(now_s);
+  if (const double now_s = port().CurrentTime(input_.channel); clock_.IsFarAheadOf(now_s, input_.rate_hz)) {
+    SetTime(now_s);
+  }
   Resume();
   return output_ ? std::optional(output_->Channel()) : std::nullopt;
 }
@@ -94,6 +96,9 @@ Worker::Next Worker::RunPass() {
   if (output_ && output_->HasPlayedOn()) played_at_ = now;
   if (is_on_ && now - played_at_.value_or(now) > kLongestBreak) CutOff(Cutoff::kNoOutput);
   if (is_on_ && is_listed && HasNewSignals()) CutOff(Cutoff::kNewSignals);
+  if (const double now_s = port().CurrentTime(input_.channel); is_listed && clock_.NoteSetBack(now_s, input_.rate_hz)) {
+    SetTime(now_s);
+  }
   if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep()) return Next::kAtOnce;
   if (output_) output_->KeepOff();
   WatchInput(is_listed);

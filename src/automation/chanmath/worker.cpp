@@ -42,7 +42,7 @@ bool Worker::Configure(const frame::ChannelList& channels, int channel_a, int ch
   formula_ = formula;
   output_.Describe(result);
   const bool has_new_signal = a_.ref != before.ref || a_.rate_hz != before.rate_hz;
-  if (!was_working || has_new_signal || clock_.IsFarAheadOf(Now())) {
+  if (!was_working || has_new_signal || clock_.IsFarAheadOf(Now(), a_.rate_hz)) {
     BeginAt(automation::BlockClock(automation::StepFor(a_.rate_hz), Now()));
   }
   return true;
@@ -96,6 +96,7 @@ Worker::Next Worker::RunPass() {
   if (absence_.IsCertain() && results_.IsEmpty()) frame::PublishGaps(port(), port().WorkingTime());
   if (backlog_a_.Size() > 2 * kLongestWait) SetTime(Now());  // B has stopped.
   if (!have_signals) return Next::kAfterPollInterval;
+  if (clock_.NoteSetBack(Now(), a_.rate_hz)) SetTime(Now());
   if (!IsDue()) {
     const Clock::time_point earliest = forecast_.NoteMissing(clock_.EndTime());
     return results_.IsEmpty() ? WaitUntil(earliest) : Next::kAfterPollInterval;

@@ -34,4 +34,15 @@ void BlockClock::SkipHalfwayTo(double now_s) {
   end_ += skipped;
 }
 
+bool BlockClock::NoteSetBack(double now_s, double rate_hz) {
+  constexpr std::chrono::milliseconds kLongestMoment{500};
+  const auto now = std::chrono::steady_clock::now();
+  if (!IsFarAheadOf(now_s, rate_hz)) {
+    far_ahead_since_.reset();
+  } else if (!far_ahead_since_) {
+    far_ahead_since_ = now;
+  }
+  return now_s > 0 && far_ahead_since_ && now - *far_ahead_since_ > kLongestMoment;
+}
+
 }  // namespace qelora::automation

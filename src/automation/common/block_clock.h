@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <optional>
 
 namespace qelora::automation {
 
@@ -29,8 +31,13 @@ class BlockClock {
   /// For a reader that the ring has overtaken. Right at the ring's oldest end the next read would be overtaken too.
   void SkipHalfwayTo(double now_s);
 
-  /// Whether a channel's time is so far before the block that it must have been set back.
-  bool IsFarAheadOf(double now_s) const { return StartTime() - now_s > kFarS; }
+  /// Whether a channel's time is so far before the block that it must have been set back. Blocks end up to half a
+  /// sample ahead of the channel, which may be many seconds.
+  bool IsFarAheadOf(double now_s, double rate_hz) const { return StartTime() - now_s > kFarS + 0.5 / rate_hz; }
+  /// For each look of a reader that waits for the block: whether the channel's time was set back, so that it has to
+  /// begin anew there. A publisher that writes its last samples anew takes it back for a moment only, and a module that
+  /// starts has none yet.
+  bool NoteSetBack(double now_s, double rate_hz);
   bool IsFarBehind(double now_s) const { return now_s - EndTime() > kFarS; }
   /// Whether the block is the one to go on with at a channel's present time.
   bool IsInStepWith(double now_s) const { return StartTime() <= now_s && !IsFarBehind(now_s); }
@@ -42,6 +49,7 @@ class BlockClock {
   Step step_;
   std::int64_t start_;
   std::int64_t end_;
+  std::optional<std::chrono::steady_clock::time_point> far_ahead_since_;
 };
 
 }  // namespace qelora::automation

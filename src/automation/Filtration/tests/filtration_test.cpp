@@ -388,6 +388,22 @@ TEST_F(Filtration, TakesAsManyChannelsAsTheServerHasRoomFor) {
   EXPECT_TRUE(WaitFor([&] { return client_.QuanChan() == inputs + count; })) << client_.QuanChan();
 }
 
+TEST_F(Filtration, GoesOnWhenItsSourcesTimeIsSetBack) {
+  Publisher thermometer("Thermometer", 100);
+  RunningDialog<MainDialog> window;
+  window.Edit([&](Settings& s) { SetSource(s.filters[0], client_.WaitForChannel("Thermometer")); });
+  const int filtered = client_.WaitForChannel("Фильтр 1");
+  for (const double first_s : {2000, 1}) {
+    double end_s = first_s;
+    const auto is_filtered = [&] {
+      thermometer.PutData(0, end_s += 0.1, std::vector(10, 1000.f));
+      const double now_s = client_.CurrentTime(filtered);
+      return now_s > first_s + 1 && now_s < first_s + 1000;
+    };
+    EXPECT_TRUE(WaitFor(is_filtered)) << first_s;
+  }
+}
+
 TEST_F(Filtration, FiltersARecordFromItsStartAndAgainAfterASeek) {
   RunningDialog<MainDialog> window;
   window.Edit([](Settings& s) { s.filters[0].stages.low_pass_on = 1; });

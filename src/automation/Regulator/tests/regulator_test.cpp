@@ -668,6 +668,22 @@ TEST(Regulator, DrivesADacOutputByASlowSensorThatIsSecondsLateAndIsOffAtOnce) {
   EXPECT_EQ(bench.trace.OutputBetween(0, off_s + 1, off_s + 2).Peak(), 0);
 }
 
+TEST(Regulator, TakesTheStepsOfASlowInputOnlyOnce) {
+  Bench bench;
+  Client client;
+  Publisher thermometer("Thermometer", 0.1f);
+  bench.SetInput(client.ChannelId(client.WaitForChannel("Thermometer")).value());
+  thermometer.Append(std::vector{7.f});
+  ASSERT_TRUE(bench.program.WaitForValue(7, 0));
+  int steps = 0;
+  QObject::connect(&bench.program, &unit::UnitHost::ResultReceived, &bench.program, [&] { ++steps; });
+  for (const int level : {1, 2, 3, 4, 5, 6}) {
+    bench.program.SetParam(kSetValue, level);
+    RunEventsFor(std::chrono::milliseconds(500));
+  }
+  EXPECT_LT(steps, 100) << "15 s have 75";
+}
+
 TEST(Regulator, TakesAnotherDacOutputWhenItsOwnIsBusyAndDrivesNothingWhenAllAre) {
   const Rig rig({.type = 6, .inputs = {Dc(0)}, .dac_outputs = 2});
   dataport::CDataportCtrl generator;
@@ -781,6 +797,24 @@ TEST_F(Parameters, AnotherInputBeginsTheHistoryAnew) {
       s.input_channel_id = frame::kUnknownChannelId;
     });
     EXPECT_TRUE(WaitFor([&] { return std::abs(chart.Mathly() + chart.Mathdy() - 1.1 * level) < 0.1 * level; }));
+  }
+}
+
+TEST_F(Parameters, AnInputWhoseTimeIsSetBackIsMeasuredOn) {
+  Client client;
+  Publisher sensor("Sensor", 100);
+  const int channel = client.WaitForChannel("Sensor");
+  window_.Edit([&](Settings& s) {
+    s.input_channel = channel;
+    s.input_channel_id = client.ChannelId(channel).value();
+  });
+  for (const auto& [first_s, level] : {std::pair(50'000, 1000.f), {1, 2000.f}}) {
+    double end_s = first_s;
+    const auto is_measured = [&] {
+      sensor.PutData(0, end_s += 0.1, std::vector(10, level));
+      return TextOf(Control(window_, "measured")).toDouble() == level;
+    };
+    EXPECT_TRUE(WaitFor(is_measured)) << first_s;
   }
 }
 

@@ -115,6 +115,21 @@ TEST_F(Chanmath, StartsOnItsChannelsThoughTheListHadShiftedJustBeforeItsEnd) {
   EXPECT_EQ(window->settings().channel_a, client_.FindChannelByName("Chosen"));
 }
 
+TEST_F(Chanmath, GoesOnWhenItsChannelsTimeIsSetBack) {
+  Publisher sensor("Sensor", 100);
+  RunningDialog<MainDialog> window;
+  const int channel = client_.WaitForChannel("Sensor");
+  Pick(window, channel, channel, Operation::kAdd);
+  for (const auto& [first_s, level] : {std::pair(50'000, 1000.f), {1, 2000.f}}) {
+    double end_s = first_s;
+    const auto is_added = [&] {
+      sensor.PutData(0, end_s += 0.1, std::vector(10, level));
+      return TextOf(Control(window, "mean")).toDouble() == 2 * level;
+    };
+    EXPECT_TRUE(WaitFor(is_added)) << first_s;
+  }
+}
+
 TEST_F(Chanmath, SubtractsAndDividesForAUnitHost) {
   HostedProgram program("chanmath");
   program.SetParam(0, kOneVolt);
