@@ -1,6 +1,8 @@
 #include <QTest>
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <limits>
 #include <memory>
 #include <numbers>
 
@@ -90,28 +92,30 @@ TEST_F(Freqgauge, WhileItsModuleIsUnpluggedItShowsAndPublishesNothing) {
   EXPECT_TRUE(client_.WaitForLevel("Частота " + source, 25'000, 997.3, 0.03));
 }
 
+/// Counts the readings of blocks that end after a given time.
 class CountingDialog : public MainDialog {
  public:
-  int readings = 0;
+  std::atomic<double> from_s = std::numeric_limits<double>::infinity();
+  std::atomic<int> measured = 0;
+  int shown = 0;
 
  private:
-  void ShowReading(const Reading&) override { ++readings; }
+  Reading Measure(frame::Block& block) override {
+    measured += block.end_s > from_s;
+    return {.frequency_hz = block.end_s};
+  }
+  void ShowReading(const Reading& reading) override { shown += reading.frequency_hz > from_s; }
 };
 
 TEST_F(Freqgauge, LosesNoReadingWhenItsWindowIsHeldUpAsTheModuleReturns) {
   RunningDialog<CountingDialog> meter;
   meter.Edit([](Settings& s) { s.averaging = Averaging::kFast; });
-  ASSERT_TRUE(WaitFor([&] { return meter.readings > 0; }));
   rig_.UnplugAll();
   ASSERT_TRUE(WaitFor([&] { return meter.channels()[0].is_away; }));
+  meter.from_s = client_.CurrentTime(0);
   rig_.Rewrite(kModule);
-  ASSERT_TRUE(platform::PollUntil([&] { return !client_.IsAway(0); }, kPatience));
-  const double back_s = client_.CurrentTime(0);
-  meter.readings = 0;
-  ASSERT_TRUE(platform::PollUntil([&] { return client_.CurrentTime(0) > back_s + 2; }, kPatience));
-  constexpr double kUntilFirstS = 1;
-  EXPECT_TRUE(WaitFor([&] { return meter.readings >= (client_.CurrentTime(0) - back_s - kUntilFirstS) * 10; }))
-      << meter.readings;
+  ASSERT_TRUE(platform::PollUntil([&] { return meter.measured >= 15; }, kPatience));
+  EXPECT_TRUE(WaitFor([&] { return meter.shown == meter.measured; })) << meter.shown << " of " << meter.measured;
 }
 
 TEST_F(Freqgauge, TakesNoOtherMetersResultWhenItsChannelHasGone) {
