@@ -71,6 +71,11 @@ int ReadDecades(CDataportCtrl& port, int channel, int lead, const Ends& last_end
     std::span<float> samples = blocks[decade];
     const auto readable =
         static_cast<std::int64_t>(frame::LongestAligned(port.Frequency(channel), port.Frequency(lead), decade));
+    if (readable < 1) {
+      // The other channel is so much faster that its rings hold none of this decade.
+      std::ranges::fill(samples, kUnknown);
+      continue;
+    }
     if (std::ssize(samples) > readable) {
       // The ring of a channel with another rate may reach less far back than the block, which then keeps the rest.
       MoveOn(samples, SamplesBetween(port, lead, decade, last_ends[decade], ends[decade]), readable);

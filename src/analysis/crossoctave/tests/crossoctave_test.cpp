@@ -347,6 +347,16 @@ TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
   EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.1)) << TextOf(Control(analyser, "F")).toStdString();
 }
 
+TEST(CrossoctaveRates, OnlyTheLowestBandsAreBlankWhereTheSecondChannelIsFarFaster) {
+  const RigModule slow{.serial = 7, .rate_hz = 1000, .bits = 32, .inputs = {Sine(100, kPeakOfOneMillivolt)}};
+  const RigModule fast{.serial = 8, .rate_hz = 250'000, .bits = 32, .inputs = {Sine(100, kPeakOfOneMillivolt)}};
+  const Rig rig({slow, fast});
+  Analyser analyser;
+  constexpr int kBand = 44;
+  EXPECT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[kBand].s22 - 1) < 0.05; }));
+  EXPECT_TRUE(std::isnan(analyser.spectrum()[0].s22));
+}
+
 TEST(CrossoctaveRates, ThePulsesOfAPublishedChannelReadTheSameOnNothingAndOnAnOffset) {
   const Rig rig(RigModule{});
   Client client;
