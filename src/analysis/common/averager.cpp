@@ -39,8 +39,10 @@ void Averager::SetTime(double time_s) {
 }
 
 void Averager::MoveTo(double end_s, double length_s) {
-  const double missing_s = end_s - length_s - std::exchange(last_end_s_, end_s);
-  if (missing_s > PeriodSeconds()) RestartPeriod();
+  // A reader that starts again does so from the last whole second. Further back, the time has been set.
+  constexpr double kFurthestRestartS = 1;
+  const double since_last_s = end_s - std::exchange(last_end_s_, end_s);
+  if (since_last_s < -kFurthestRestartS || since_last_s - length_s > PeriodSeconds()) RestartPeriod();
 }
 
 AveragingStep Averager::Next() {

@@ -34,7 +34,8 @@ class Averager {
     if (kind_ == Averaging::kLinear) Restart();
   }
   /// Says when the next block ends, and how long it is. The modules may pause more often than a long average ends, so a
-  /// linear one goes on after a gap that is shorter than itself. After a longer one it begins anew.
+  /// linear one goes on after a gap that is shorter than itself. After a longer one it begins anew, as it does when the
+  /// time has been set back.
   void MoveTo(double end_s, double length_s);
   /// Takes another averaging time. The average goes on; a linear one ends with the next block if it is already longer
   /// than that.

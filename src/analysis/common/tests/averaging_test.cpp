@@ -53,6 +53,16 @@ TEST(Averager, ALinearAverageStaysAMeanWhenItsTimeChanges) {
   EXPECT_FLOAT_EQ(average, 4);
 }
 
+TEST(Averager, ALinearAverageBeginsAnewWhenTheTimeIsSetBackWithinIt) {
+  Averager averager(Averaging::kLinear, 40, 20);
+  averager.MoveTo(30, 20);
+  EXPECT_FALSE(averager.Next().completes);
+  averager.MoveTo(20, 20);
+  EXPECT_FALSE(averager.Next().completes);
+  averager.MoveTo(40, 20);
+  EXPECT_TRUE(averager.Next().completes);
+}
+
 TEST(Averager, AnExponentialAverageForgetsNineTenthsInTheAveragingTime) {
   Averager averager(Averaging::kExponential, 1, 0.1);
   std::vector<float> values(100, 1);
