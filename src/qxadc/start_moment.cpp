@@ -12,9 +12,13 @@ int AdcStartAt(int type, int dsp, StartMoment* moment) {
   return reply.status;
 }
 
-double SecondsSampled(const DeviceInfoBlock& block) {
-  const int frame_words = std::max(1, block.adc_channel_count * block.adc_sample_words);
-  return block.adc_running != 0 ? block.adc_position / frame_words / block.adc_rate_hz : 0;
+std::chrono::duration<double> SampledSinceStart(const DeviceInfoBlock& block) {
+  if (block.adc_running == 0) return {};
+  const double frame_words = std::max(1, block.adc_channel_count * block.adc_sample_words);
+  // A simulated module counts frames.
+  const double frames =
+      block.adc_words != 0 ? static_cast<double>(block.adc_words) / frame_words : static_cast<double>(block.flag);
+  return std::chrono::duration<double>(frames / block.adc_rate_hz);
 }
 
 }  // namespace qelora::qxadc

@@ -14,7 +14,8 @@ using StartMoment = std::chrono::steady_clock::time_point;
 /// leaves it alone.
 int AdcStartAt(int type, int dsp, StartMoment* moment);
 
-/// By the ADC's position, soon after its start. What it has sampled may arrive late, and never early.
-double SecondsSampled(const DeviceInfoBlock& block);
+/// For how long the ADC has sampled since its start, however often it has gone round its ring: not while it awaits a
+/// signal or a time. What it has sampled may arrive late, and never early.
+std::chrono::duration<double> SampledSinceStart(const DeviceInfoBlock& block);
 
 }  // namespace qelora::qxadc

@@ -125,12 +125,13 @@ void TimeBase::NoteBegin(const TimedBegin& begin) {
   EndRequest();
   if (begin.was_late) {
     JournalMissed(start_s, SourceTimeAt(begin.uptime_s));
+    // The samples of all bear the first one's time. A start without a time puts each in its place.
+    start_is_due_ |= begin.took_turns;
     if (!plan_.moves_time_zero) return;
     SetTimeZero(SourceTimeAt(begin.uptime_s), begin.uptime_s);
     if (begin.took_turns) {
-      // The samples of all bear the first one's time. A start without a time puts each in its place.
       info_.start_time = {};
-      has_given_up_ = start_is_due_ = true;
+      has_given_up_ = true;
     }
     return;
   }

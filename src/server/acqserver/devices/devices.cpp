@@ -102,15 +102,6 @@ bool OnlyDacHasStopped(const DeviceInfoBlock& before, const DeviceInfoBlock& blo
          block.change_counter == static_cast<std::uint16_t>(before.change_counter + 1);
 }
 
-/// For how long the ADC has sampled since it was started: not while it awaits a signal or a time. A simulated module
-/// counts frames.
-std::chrono::duration<double> SampledSinceStart(const DeviceInfoBlock& block) {
-  const double frame_words = std::max(1, block.adc_channel_count * block.adc_sample_words);
-  const double frames =
-      block.adc_words != 0 ? static_cast<double>(block.adc_words) / frame_words : static_cast<double>(block.flag);
-  return std::chrono::duration<double>(frames / block.adc_rate_hz);
-}
-
 /// The seconds that the ADC has lost when it has gone round its ring in the time since `before` was read, else 0. How
 /// many frames it has `counted` itself tells when it has been held up and is catching up.
 double LostByOverrun(const DeviceInfoBlock& before, std::chrono::duration<double> since, std::int64_t counted) {
@@ -447,7 +438,7 @@ std::optional<TimeCodeNews> Devices::TimeCodes() const {
 }
 
 void Devices::NoteProgress(const DeviceInfoBlock& block, Run& run) {
-  const double sampled_s = SecondsSampled(block);
+  const double sampled_s = SampledSinceStart(block).count();
   if (sampled_s == 0) return;
   // What a module has sampled may arrive late, and never early.
   const double now_s = UptimeSeconds();
@@ -463,7 +454,8 @@ void Devices::NoteProgress(const DeviceInfoBlock& block, Run& run) {
   constexpr double kLongestUnreadS = 0.4;  // A fast module's ring holds little more. Later on it follows the others.
   const int index = static_cast<int>(&run - adc_runs_.data());
   const double late_s = run.began_s - begin_->earliest_s;
-  const bool is_late = late_s > kNoticeableS && StandsAlone(index);
+  // Those that were told one after the other, after the time, will all begin anew together.
+  const bool is_late = late_s > kNoticeableS && !begin_->TookTurns() && StandsAlone(index);
   if (is_late && (now_s < run.seen_s + kObservationS || now_s > run.began_s + kLongestUnreadS)) return;
   if (is_late) Delay({index}, late_s);
   run.has_begun = true;
@@ -472,7 +464,6 @@ void Devices::NoteProgress(const DeviceInfoBlock& block, Run& run) {
 std::optional<TimedBegin> Devices::TimedModulesBegan() const {
   constexpr double kObservationS = 0.1;
   constexpr double kAtOnceS = 0.02;
-  constexpr double kNoticeableS = 0.002;
   // Longer than it takes to hear of a slow module's first samples. One whose source tells another time begins later
   // yet.
   constexpr double kLongestWaitS = 1;
@@ -482,7 +473,7 @@ std::optional<TimedBegin> Devices::TimedModulesBegan() const {
   const bool have_several_begun = std::ranges::count(adc_runs_, true, &Run::has_begun) > 1;
   return TimedBegin{.uptime_s = begin_->earliest_s,
                     .was_late = begin_->earliest_s < begin_->started_s + kAtOnceS,
-                    .took_turns = have_several_begun && begin_->earliest_s < begin_->last_told_s - kNoticeableS};
+                    .took_turns = have_several_begun && begin_->TookTurns()};
 }
 
 void Devices::Stop() {

@@ -122,6 +122,9 @@ class Devices {
     double last_told_s = 0;  ///< Those that were told before it may have begun earlier.
     double earliest_s = kNever;
     double seen_s = kNever;
+
+    /// Whether those that were told after the time began noticeably later, each when it was told.
+    bool TookTurns() const { return earliest_s < last_told_s - 0.002; }
   };
 
   /// For how long a DAC had played when the ADC beside it was last read, and where that stood.

@@ -77,6 +77,11 @@ TEST(TimeBase, AStartThatPassedDuringAStopRequestStartsAllModulesTogether) {
   const StartPlan timely = base.PlanStart(true, true);
   EXPECT_NE(timely.start_ticks, 0u);
   EXPECT_EQ(timely.channel_time_s, 30);
+
+  // Slow modules were told one after the other while it passed.
+  base.NoteBegin({.uptime_s = server::UptimeSeconds(), .was_late = true, .took_turns = true});
+  EXPECT_TRUE(base.GpsAsksForStart());
+  EXPECT_EQ(base.PlanStart(false, true).start_ticks, 0u);
   EXPECT_EQ(state->info().start_time.InSeconds(), zero_s);
 }
 
