@@ -109,10 +109,9 @@ void CVibroChan::showEvent(QShowEvent* event) {
 void CVibroChan::ShowGeneratorList() {
   std::vector<QStringList> rows;
   for (const GENERATORINFO& output : generators_) {
-    const bool is_held = generator_.Held() && generator_.Held()->id == output.id;
     rows.push_back({QString::number(rows.size() + 1), output.device,
                     QString::asprintf("Генератор %d", output.dac_channel),
-                    IsAvailable(output) ? kGeneratorStates[is_held ? 0 : 1] : style_.unavailable});
+                    IsAvailable(output) ? kGeneratorStates[generator_.Holds(output) ? 0 : 1] : style_.unavailable});
   }
   FillTable(*generator_table_, rows);
 }
@@ -137,10 +136,9 @@ void CVibroChan::OnGeneratorClicked(int row, int column) {
   ShowGeneratorList();  // Other programs take outputs and give them back while the dialog is open.
   if (column != kGeneratorStateColumn || !IsAvailable(output)) return;
   OpenChoiceMenu(*this, kGeneratorStates, [this, output](int index) {
-    const bool is_held = generator_.Held() && generator_.Held()->id == output.id;
     if (index == 0) {
       emit GeneratorChosen(output);
-    } else if (is_held) {
+    } else if (generator_.Holds(output)) {
       emit GeneratorChosen(std::nullopt);
     }
     ShowGeneratorList();

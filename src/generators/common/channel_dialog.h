@@ -22,8 +22,8 @@ struct ChannelDialogStyle {
   QString unavailable = "Не доступен";
 };
 
-/// "Параметры контроля": the generator, the sensors' roles and methods, and the strategy. Roles and methods wait for
-/// "Применить", which accepts the dialog; the rest acts at once.
+/// "Параметры контроля": the generator, the sensors' roles and methods, and the strategy. All but the generator, which
+/// is switched at once, waits for "Применить", which accepts the dialog.
 class CVibroChan : public QDialog {
   Q_OBJECT
 

@@ -80,8 +80,13 @@ std::vector<GENERATORINFO> Generator::List() const {
 }
 
 bool Generator::IsTaken(const GENERATORINFO& output) const {
-  const bool is_held = held_ && held_->id == output.id;
-  return !is_held && port_.IsFreeChanDac(output.dac_channel) != 0;
+  // A module that replaces another gets the place that was taken for that one.
+  const bool is_own_place = held_ && held_->dac_channel == output.dac_channel;
+  return !is_own_place && port_.IsFreeChanDac(output.dac_channel) != 0;
+}
+
+bool Generator::Holds(const GENERATORINFO& output) const {
+  return held_ && held_->id == output.id && held_->dac_channel == output.dac_channel;
 }
 
 bool Generator::IsAnyAway() const {

@@ -39,6 +39,8 @@ class Generator {
   std::vector<GENERATORINFO> List() const;
   /// Whether another program drives it now.
   bool IsTaken(const GENERATORINFO& output) const;
+  /// Not when its module has been replaced by another.
+  bool Holds(const GENERATORINFO& output) const;
 
   /// Takes a free output that has an attenuator, if there is one. Those without go into the system's journal. When none
   /// is free but the module of one is away, it waits a little for that to come back.

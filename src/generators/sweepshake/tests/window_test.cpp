@@ -11,6 +11,7 @@
 #include "generators/sweepshake/project_file.h"
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/channel_kind.h"
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/home.h"
@@ -271,6 +272,24 @@ TEST_F(SweepWindow, AnOutputThatAnotherProgramDrivesCannotBeTaken) {
   frame::CListCtrlEx& outputs = Table("generators");
   QTest::mouseClick(outputs.viewport(), Qt::LeftButton, {}, outputs.visualItemRect(outputs.item(0, 3)).center());
   EXPECT_EQ(outputs.Text(0, 3), "Не доступен");
+}
+
+TEST_F(SweepWindow, TheOutputOfAModuleThatReplacesTheGeneratorsCanBeTaken) {
+  Open();
+  test::RigModule replacement = test::StandardShaker();
+  replacement.serial = 7;
+  rig_->Rewrite(replacement);
+  test::Client client;
+  ASSERT_TRUE(test::WaitFor([&] {
+    int id = 0;
+    return client.IdChanDac(0, &id) >= 0 && id == server::DacChannelId(15, 7, 0);
+  }));
+  Press("control");
+  EXPECT_EQ(Table("generators").Text(0, 3), "Выключен") << "it is not the one that the user has chosen";
+  Choose("generators", 0, 3, "Включен");
+  EXPECT_EQ(Table("generators").Text(0, 3), "Включен");
+  EXPECT_TRUE(window_->windowTitle().contains(" 7. ")) << window_->windowTitle().toStdString();
+  EXPECT_EQ(client.IsFreeChanDac(0), 1);
 }
 
 TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
