@@ -79,17 +79,6 @@ bool DescribeSameChannels(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
          std::memcmp(a.gain, b.gain, sizeof a.gain) == 0;
 }
 
-/// Whether it will begin at a start time by its own source. One without inputs never begins, and one that somebody
-/// holds exclusively could not be stopped.
-bool CanLead(const DeviceInfoBlock& block) {
-  return HasSource(block) && block.adc_channel_count > 0 && block.adc_running == 0;
-}
-
-/// Among those that share a start signal, the one that gives it.
-bool IsMaster(const DeviceInfoBlock& block) {
-  return block.adc_external_start != 0 && block.master_sync != 0;
-}
-
 /// A stream that was joined may have begun anew since, and the place where it was joined then means nothing.
 bool ContinueSameInputs(const DeviceInfoBlock& listed, const DeviceInfoBlock& block) {
   return DescribeSameChannels(listed, block) &&
@@ -186,7 +175,7 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   const bool has_leader = start_ticks != 0 && HasTimeSource();
   // One that somebody holds exclusively could not be stopped, and is joined when the others have begun.
   const auto follows = [&](const DeviceInfoBlock& block) {
-    return has_leader && (!KeepsStartTime(block) || block.adc_running != 0);
+    return has_leader && (!KeepsStartTime(block, modules_.adc) || block.adc_running != 0);
   };
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
     const Module& module = modules_.dac[index];
@@ -194,18 +183,19 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     dac_runs_[index].follows = follows(module.info);
   }
   std::vector<int> standing;
+  std::vector<int> timed;
   for (int index = 0; index < std::ssize(modules_.adc); ++index) {
     const Module& module = modules_.adc[index];
     // Where all inputs are off, an output beside them has begun by itself.
     adc_runs_[index].stands = module.info.adc_running == 0 && module.info.adc_channel_count > 0;
     if (adc_runs_[index].stands) standing.push_back(index);
     adc_runs_[index].follows = follows(module.info);
-    adc_runs_[index].tells_begin = !has_leader || CanLead(module.info);
+    if (!has_leader || BeginsBySource(module.info)) timed.push_back(index);
     adc_runs_[index].channels = InputsOf(table, index, module.info);
     const std::uint64_t ticks = adc_runs_[index].follows ? 0 : start_ticks;
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
   }
-  begin_.reset();
+  timed_start_.reset();
   // They begin one after the other, and on a busy computer what passes between two can be long.
   std::optional<StartMoment> first;
   double last_told_s = 0;
@@ -231,14 +221,19 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     const std::chrono::duration<double> late = told - *first;
     if (late.count() > kNoticeableS) Delay(began, late.count());
   });
-  if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds(), .last_told_s = last_told_s};
+  if (start_ticks != 0 && running_) {
+    timed_start_.emplace(last_told_s, UptimeSeconds());
+    for (const int index : timed) {
+      if (adc_runs_[index].stream) timed_start_->Await(modules_.adc[index], StandsAlone(index));
+    }
+  }
   return all_late_s;
 }
 
 void Devices::StartFollowers(const TimeByUptime& time_at) {
-  begin_.reset();
+  const auto start = std::exchange(timed_start_, std::nullopt);
   for (int index = 0; index < std::ssize(adc_runs_); ++index) {
-    if (adc_runs_[index].IsAwaited()) LeaveTimedStart(index);
+    if (start && start->Awaits(modules_.adc[index])) LeaveTimedStart(index);
   }
   if (!std::ranges::any_of(adc_runs_, &Run::follows) && !std::ranges::any_of(dac_runs_, &Run::follows)) return;
   const auto place_all = [&] {
@@ -371,20 +366,12 @@ std::vector<int> Devices::StartOrder() const {
 }
 
 bool Devices::HasTimeSource() const {
-  return std::ranges::any_of(modules_.adc, CanLead, &Module::info);
+  return std::ranges::any_of(modules_.adc, BeginsBySource, &Module::info);
 }
 
 std::optional<DeviceAddress> Devices::TimeSource() const {
   const auto source = std::ranges::find_if(modules_.adc, HasSource, &Module::info);
   return source != modules_.adc.end() ? std::optional<DeviceAddress>(*source) : std::nullopt;
-}
-
-bool Devices::KeepsStartTime(const DeviceInfoBlock& block) const {
-  if (HasSource(block)) return true;
-  if (block.adc_external_start == 0 || IsMaster(block)) return false;
-  const auto is_master = [](const Module& module) { return IsMaster(module.info); };
-  const auto is_timed_master = [](const Module& module) { return IsMaster(module.info) && HasSource(module.info); };
-  return std::ranges::none_of(modules_.adc, is_master) || std::ranges::any_of(modules_.adc, is_timed_master);
 }
 
 void Devices::PlaceChannels(int index, const std::function<double(const ChannelRings&)>& time_of) {
@@ -437,43 +424,13 @@ std::optional<TimeCodeNews> Devices::TimeCodes() const {
   return std::nullopt;
 }
 
-void Devices::NoteProgress(const DeviceInfoBlock& block, Run& run) {
-  const double sampled_s = SampledSinceStart(block).count();
-  if (sampled_s == 0) return;
-  // What a module has sampled may arrive late, and never early.
-  const double now_s = UptimeSeconds();
-  run.began_s = std::min(run.began_s, now_s - sampled_s);
-  run.seen_s = std::min(run.seen_s, now_s);
-  begin_->earliest_s = std::min(begin_->earliest_s, run.began_s);
-  begin_->seen_s = std::min(begin_->seen_s, now_s);
-  if (run.has_begun) return;
-
-  // More than a line is late with all samples of the first moments. Its source then tells another time.
-  constexpr double kNoticeableS = 0.1;
-  constexpr double kObservationS = 0.25;
-  constexpr double kLongestUnreadS = 0.4;  // A fast module's ring holds little more. Later on it follows the others.
-  const int index = static_cast<int>(&run - adc_runs_.data());
-  const double late_s = run.began_s - begin_->earliest_s;
-  // Those that were told one after the other, after the time, will all begin anew together.
-  const bool is_late = late_s > kNoticeableS && !begin_->TookTurns() && StandsAlone(index);
-  if (is_late && (now_s < run.seen_s + kObservationS || now_s > run.began_s + kLongestUnreadS)) return;
-  if (is_late) Delay({index}, late_s);
-  run.has_begun = true;
+void Devices::FollowTimedStart(const Module& module, const Run& run, const DeviceInfoBlock& block) {
+  const double late_s = timed_start_->Follow(module, block, UptimeSeconds());
+  if (late_s > 0) Delay({static_cast<int>(&run - adc_runs_.data())}, late_s);
 }
 
 std::optional<TimedBegin> Devices::TimedModulesBegan() const {
-  constexpr double kObservationS = 0.1;
-  constexpr double kAtOnceS = 0.02;
-  // Longer than it takes to hear of a slow module's first samples. One whose source tells another time begins later
-  // yet.
-  constexpr double kLongestWaitS = 1;
-  const bool is_complete = std::ranges::none_of(adc_runs_, &Run::IsAwaited);
-  const double wait_s = is_complete ? kObservationS : kLongestWaitS;
-  if (!begin_ || UptimeSeconds() < begin_->seen_s + wait_s) return std::nullopt;
-  const bool have_several_begun = std::ranges::count(adc_runs_, true, &Run::has_begun) > 1;
-  return TimedBegin{.uptime_s = begin_->earliest_s,
-                    .was_late = begin_->earliest_s < begin_->started_s + kAtOnceS,
-                    .took_turns = have_several_begun && begin_->TookTurns()};
+  return timed_start_ ? timed_start_->Result(UptimeSeconds()) : std::nullopt;
 }
 
 void Devices::Stop() {
@@ -482,7 +439,7 @@ void Devices::Stop() {
     NoteTaken();
     NotePlayed();
   }
-  begin_.reset();
+  timed_start_.reset();
   adc_runs_.clear();
   dac_runs_.clear();
   Refresh();
@@ -669,7 +626,8 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   module.lost = QxGetDataExt(module.type, module.dsp, &block) != kOk;
   if (module.lost) return Outcome::kLost;
   if (block.released != 0) return Outcome::kRead;
-  if (begin_ && is_adc && run.tells_begin) NoteProgress(block, run);
+  if (is_adc && timed_start_) FollowTimedStart(module, run, block);
+  const bool is_placed = !is_adc || !timed_start_ || !timed_start_->Awaits(module);
 
   // A start that was refused during somebody's exclusive access is due when that ends.
   const bool is_running = (is_adc ? block.adc_running : block.dac_running) != 0;
@@ -677,7 +635,6 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   const bool is_changed = block.change_counter != module.info.change_counter ||
                           block.adc_channel_mask != module.info.adc_channel_mask || start_is_due;
   const bool is_sound = !is_changed || (is_adc && OnlyDacHasStopped(module.info, block));
-  const bool is_placed = !begin_ || !is_adc || !run.IsAwaited();
   if (is_sound && run.stream && is_placed) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
   // Judged after the copy, since the server may be held up in the middle of it.
   const Clock::time_point now = Clock::now();
@@ -688,6 +645,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
       sampled_on ? LostByOverrun(module.info, unread, is_sound ? block.flag - module.info.flag : 0) : 0;
   if (lost_s > 0) {
     run.Retract();
+    if (timed_start_) timed_start_->GiveUp(module);
     const double from_s = run.ReachedTime();
     JournalError(QString::asprintf("acqserver: потеряны данные, typeADC %d, nDSP %d, с %.3f до %.3f с", module.type,
                                    module.dsp, from_s, from_s + lost_s));

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <functional>
-#include <limits>
 #include <map>
 #include <memory>
 #include <set>
@@ -11,6 +10,7 @@
 #include "qxadc/start_moment.h"
 #include "server/acqserver/devices/sensor_watcher.h"
 #include "server/acqserver/devices/stream.h"
+#include "server/acqserver/devices/timed_start.h"
 #include "server/acqserver/rings/channel_table.h"
 #include "server/acqserver/time_base.h"
 
@@ -60,9 +60,8 @@ class Devices {
   double Start(const ChannelTable& table, std::uint64_t start_ticks, const std::function<void()>& before_first_sample);
   /// How a start with `start_ticks` went, as soon as that is known.
   std::optional<TimedBegin> TimedModulesBegan() const;
-  bool AwaitsBegin() const { return begin_.has_value(); }
-  /// Whether it has come: the sooner its samples are seen now, the more exactly it is known when.
-  bool ObservesBegin() const { return begin_ && begin_->seen_s < kNever; }
+  bool AwaitsBegin() const { return timed_start_.has_value(); }
+  bool ObservesBegin() const { return timed_start_ && timed_start_->HasCome(); }
   /// Their samples get the time at which each of them really begins.
   void StartFollowers(const TimeByUptime& time_at);
   void Stop();
@@ -83,7 +82,6 @@ class Devices {
 
  private:
   using Clock = std::chrono::steady_clock;
-  static constexpr double kNever = std::numeric_limits<double>::infinity();
 
   enum class Outcome { kRead, kInterrupted, kLost };
 
@@ -93,15 +91,10 @@ class Devices {
     FrameChannels channels;          ///< Where the stream writes.
     bool stands = false;             ///< Its inputs begin with this start.
     bool follows = false;            ///< Its module stands until those with a source of time have begun.
-    bool tells_begin = false;        ///< Its module begins at the start time by the source itself.
-    bool has_begun = false;          ///< One that tells it. Until then its samples are left in the module's ring.
-    double seen_s = kNever;          ///< When it was first seen to sample, by `UptimeSeconds`.
-    double began_s = kNever;         ///< When it began, by the same.
     double late_s = 0;               ///< By how much its samples are taken after their channels' time.
     Clock::time_point read_at;
     Outcome outcome = Outcome::kRead;
 
-    bool IsAwaited() const { return stream && tells_begin && !has_begun; }
     /// Takes back what was read since the last commit.
     void Retract();
     /// Null when the list has room for none of its channels.
@@ -114,17 +107,6 @@ class Devices {
   struct Taken {
     int word;
     double uptime_s;
-  };
-
-  /// What is known of a start with a start time, by `UptimeSeconds`.
-  struct Begin {
-    double started_s = 0;    ///< When all modules had answered.
-    double last_told_s = 0;  ///< Those that were told before it may have begun earlier.
-    double earliest_s = kNever;
-    double seen_s = kNever;
-
-    /// Whether those that were told after the time began noticeably later, each when it was told.
-    bool TookTurns() const { return earliest_s < last_told_s - 0.002; }
   };
 
   /// For how long a DAC had played when the ADC beside it was last read, and where that stood.
@@ -142,8 +124,6 @@ class Devices {
   /// held them up.
   bool StartBesideOthers(const Module& module, qxadc::StartMoment& told);
   std::vector<int> StartOrder() const;
-  /// By a source of its own, or by the start signal of another module that has one or is not known.
-  bool KeepsStartTime(const qxadc::DeviceInfoBlock& block) const;
   /// Before a module's first sample is read: the time of that in each of its inputs and echoes.
   void PlaceChannels(int index, const std::function<double(const ChannelRings&)>& time_of);
   /// The channels of these modules go on so much later than planned, as nearly as their rates allow. Returns that
@@ -151,7 +131,8 @@ class Devices {
   double Delay(const std::vector<int>& modules, double late_s);
   /// The modules that begin when this one is told. Those that share a start signal do so when the last of them is.
   std::vector<int> StartedBy(int index) const;
-  void NoteProgress(const qxadc::DeviceInfoBlock& block, Run& run);
+  /// Puts the channels of a module in their place that has begun late.
+  void FollowTimedStart(const Module& module, const Run& run, const qxadc::DeviceInfoBlock& block);
   /// Whether its samples can be given another time than that of a common start: those of an output beside them would
   /// keep theirs, and others may go by the same start signal.
   bool StandsAlone(int index) const;
@@ -180,8 +161,8 @@ class Devices {
   double prepared_s_ = 0;     ///< When the modules were ready to be started, by `UptimeSeconds`.
   double usual_start_s_ = 0;  ///< How long after that the first was told, the last time that it was not slow.
   std::map<DeviceAddress, Played> played_;
-  std::set<DeviceAddress> slow_;  ///< Those whose last start took long.
-  std::optional<Begin> begin_;    ///< Until a timed start has come.
+  std::set<DeviceAddress> slow_;           ///< Those whose last start took long.
+  std::optional<TimedStart> timed_start_;  ///< Until it has come.
   SensorWatcher sensor_watcher_;
   bool running_ = false;
   double cycle_fill_level_ = 0;
