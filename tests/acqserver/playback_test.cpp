@@ -95,7 +95,10 @@ TEST_F(Playback, PlaysEveryFormatToTheEndAndThenLiveDataReturn) {
   EXPECT_EQ(modes[0][0], 1);
   EXPECT_EQ(modes[1][0], 0);
   ASSERT_EQ(client_.QuanChan(), 1);
-  EXPECT_THAT(client_.ReadAt(0, 0.1, 2500), testing::Each(testing::FloatNear(1000, 0.2f)));
+  const auto is_live = testing::FloatNear(1000, 0.2f);
+  // A module that takes long to start leaves a gap behind time zero.
+  EXPECT_THAT(client_.ReadAt(0, 0.1, 2500), testing::Each(testing::AnyOf(testing::IsNan(), is_live)));
+  EXPECT_THAT(client_.ReadNext(0, 2500), testing::Each(is_live));
   EXPECT_NEAR(client_.GetStartTime(), QDateTime::currentSecsSinceEpoch(), 60);
 }
 
