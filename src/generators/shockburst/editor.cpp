@@ -43,12 +43,6 @@ std::vector<QStringList> RowTexts(const std::vector<Row>& table) {
 
 }  // namespace
 
-std::vector<shaker::CHANNELINFO> ControlCandidates(const shaker::ChannelSetup& channels) {
-  std::vector<shaker::CHANNELINFO> sensors = channels.WorkingRows();
-  std::erase_if(sensors, [](const shaker::CHANNELINFO& sensor) { return !shaker::IsAccelerationUnit(sensor.unit); });
-  return sensors;
-}
-
 CShockburstEditor::CShockburstEditor(const shaker::SHAKERINFO& shaker, const shaker::ChannelSetup& channels,
                                      QWidget* parent)
     : ShockProfileEditor(shaker, parent), channels_(channels) {
@@ -201,7 +195,7 @@ QLayout* CShockburstEditor::BuildTable() {
 }
 
 void CShockburstEditor::ListChannels() {
-  candidates_ = ControlCandidates(channels_);
+  candidates_ = channels_.WorkingRows();
   control_->clear();
   for (const shaker::CHANNELINFO& sensor : candidates_) control_->addItem(sensor.name);
   const auto control = std::ranges::find(candidates_, working_.control_id, &shaker::CHANNELINFO::id);

@@ -12,9 +12,6 @@ class QPushButton;
 
 namespace qelora::shockburst {
 
-/// The sensors that may control a test.
-std::vector<shaker::CHANNELINFO> ControlCandidates(const shaker::ChannelSetup& channels);
-
 /// Edits the burst, the control channel and the table of the mode. An edited cell applies the working copy at once.
 class CShockburstEditor : public shaker::ShockProfileEditor {
  public:

@@ -73,7 +73,7 @@ QStringList CShockburstDlg::SetupLines() const {
 }
 
 std::vector<shaker::CHANNELINFO> CShockburstDlg::TestRows() const {
-  for (shaker::CHANNELINFO& sensor : ControlCandidates(channels())) {
+  for (shaker::CHANNELINFO& sensor : channels().WorkingRows()) {
     sensor.role = shaker::Role::kControl;
     if (sensor.id == editor_->Profile().control_id) return {sensor};
   }
