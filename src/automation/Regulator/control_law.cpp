@@ -18,18 +18,17 @@ Drive ControlLaw::Step(const Settings& settings, double measured, double set_val
 }
 
 Drive ControlLaw::StepTwoPosition(const Settings& settings, double error) {
-  const bool leaves_band = std::abs(error) > settings.tolerance;
-  if (leaves_band) relay_on_ = error < 0;
-  const double level = relay_on_ ? settings.out_max : settings.out_min;
-  if (leaves_band) relay_level_ = level;
-  const double duty = (relay_on_ ? settings.duty_max : settings.duty_min) / 100;
-  return {.line_high = relay_on_,
-          .level = relay_level_,
+  if (std::abs(error) > settings.tolerance) relay_ = error < 0;
+  const bool is_on = relay_.value_or(false);
+  const double level = is_on ? settings.out_max : settings.out_min;
+  const double duty = (is_on ? settings.duty_max : settings.duty_min) / 100;
+  return {.line_high = is_on,
+          .level = relay_ ? level : 0,
           .sine_peak = level,
           .wave_duty = duty,
-          .wave_ends_high = !relay_on_,
+          .wave_ends_high = !is_on,
           .pwm_duty = duty,
-          .lamp = relay_on_,
+          .lamp = is_on,
           .shown_share = ShareOf(level / 2, settings.out_max)};
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "automation/Regulator/settings.h"
 
 namespace qelora::regulator {
@@ -38,8 +40,7 @@ class ControlLaw {
     double error = 0;  ///< smoothed
     double change = 0;
   } pid_;
-  bool relay_on_ = false;
-  double relay_level_ = 0;  ///< 0 until the error first leaves the band
+  std::optional<bool> relay_;  ///< empty until the error first leaves the band
 };
 
 }  // namespace qelora::regulator

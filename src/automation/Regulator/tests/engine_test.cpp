@@ -32,6 +32,8 @@ TEST(ControlLaw, TheRelayKeepsItsStateInsideTheBand) {
     EXPECT_EQ(drive.level, level) << measured;
     EXPECT_EQ(drive.line_high, level == 3300) << measured;
   }
+  settings.out_max = 2000;
+  EXPECT_EQ(law.Step(settings, 10, 10).level, 2000) << "a new limit holds there too";
   settings.invert = 1;
   EXPECT_FALSE(law.Step(settings, 8, 10).line_high);
 }
