@@ -117,6 +117,16 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
             << "stops by the watchdog: " << test::CountInJournal("qxhost: сервер данных не отвечает") << std::endl;
 }
 
+TEST(Drill, OnlyTheUserSwitchesAnOutputOnAgainAfterALongBreak) {
+  Stand stand;
+  for (const char* program : {"Regulator", "randshake"}) {
+    stand.HoldUp(program, 7s);
+    stand.Recover();
+  }
+  stand.Judge();
+  ShutDownAndJudge(stand);
+}
+
 TEST(Drill, SamplesLostToOverloadAreInTheJournal) {
   Stand stand;
   // The server's rings last 10 s. Should the server itself lose samples meanwhile, the record is broken off instead.

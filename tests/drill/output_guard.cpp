@@ -36,6 +36,10 @@ void OutputGuard::Permit() {
   if (!bans_.empty()) bans_.back().to_s = std::min(bans_.back().to_s, test::TraceClock());
 }
 
+std::chrono::duration<double> OutputGuard::SinceBan() const {
+  return std::chrono::duration<double>(bans_.empty() ? 0 : test::TraceClock() - bans_.back().from_s);
+}
+
 bool OutputGuard::IsSettled(const test::Trace& trace) const {
   const double to_s = test::TraceClock() - kTraceLateS;
   return Rms(trace.OutputBetween(0, to_s - kLookS, to_s).volts) > kSettledShare * settled_v_;

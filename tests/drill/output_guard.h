@@ -27,6 +27,7 @@ class OutputGuard {
   /// `why` names the fault that has just been inflicted.
   void Forbid(const QString& why, std::chrono::milliseconds limit);
   void Permit();
+  std::chrono::duration<double> SinceBan() const;
 
   /// Whether the output has come to its level by now.
   bool IsSettled(const test::Trace& trace) const;

@@ -166,7 +166,7 @@ std::vector<DrivenOutput> DrivenOutputs() {
   // A normal noise of 2 kHz gets to 5 times its RMS every few minutes, and to 7.5 times it never.
   constexpr double kNoiseCrest = 5;
   return {{kDacHolder, Accelerometer(), Drive::kLevelV, Drive::kCrestFactor},
-          {"Regulator", Heater(), 2, 1, {"Включить"}},
+          {"Regulator", Heater(), 2, 1, {"OK", "Включить"}},
           {"randshake", test::StandardShaker(), 0.405, kNoiseCrest, {"Да", "Старт"}}};
 }
 

@@ -31,6 +31,8 @@ constexpr std::uint32_t kNullMessage = 0;
 constexpr auto kKilledSilence = 200ms;
 constexpr auto kQueuedSilence = 2000ms;
 constexpr auto kServerSilence = 2200ms;
+/// After 5 s and a control cycle without its program, only the user switches an output on again.
+constexpr auto kLongestBreak = 6s;
 /// For a program that has been told to drive its output.
 constexpr auto kPressPause = 2s;
 
@@ -221,10 +223,11 @@ void Stand::Stop(const QString& program) {
 }
 
 void Stand::GoOn(const QString& program) {
-  Signal(program, SIGCONT);
   for (Output& output : outputs_) {
-    if (program == kServer || program == output.row.program) output.guard.Permit();
+    const bool waits_for_user = !output.row.buttons.isEmpty() && output.guard.SinceBan() > kLongestBreak;
+    if ((program == kServer || program == output.row.program) && !waits_for_user) output.guard.Permit();
   }
+  Signal(program, SIGCONT);
 }
 
 void Stand::GuardOutputs(const QString& program, const QString& fault, std::chrono::milliseconds limit) {
