@@ -172,10 +172,10 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
                       const std::function<void()>& before_first_sample) {
   dac_runs_ = std::vector<Run>(modules_.dac.size());
   adc_runs_ = std::vector<Run>(modules_.adc.size());
-  const bool has_leader = start_ticks != 0 && HasTimeSource();
+  const bool has_source = HasTimeSource();
   // One that somebody holds exclusively could not be stopped, and is joined when the others have begun.
   const auto follows = [&](const DeviceInfoBlock& block) {
-    return has_leader && (!KeepsStartTime(block, modules_.adc) || block.adc_running != 0);
+    return start_ticks != 0 && ((has_source && !KeepsStartTime(block, modules_.adc)) || block.adc_running != 0);
   };
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
     const Module& module = modules_.dac[index];
@@ -190,7 +190,7 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     adc_runs_[index].stands = module.info.adc_running == 0 && module.info.adc_channel_count > 0;
     if (adc_runs_[index].stands) standing.push_back(index);
     adc_runs_[index].follows = follows(module.info);
-    if (!has_leader || BeginsBySource(module.info)) timed.push_back(index);
+    if (has_source ? BeginsBySource(module.info) : adc_runs_[index].stands) timed.push_back(index);
     adc_runs_[index].channels = InputsOf(table, index, module.info);
     const std::uint64_t ticks = adc_runs_[index].follows ? 0 : start_ticks;
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);

@@ -67,14 +67,14 @@ std::optional<TimedBegin> TimedStart::Result(double now_s) const {
   // Longer than it takes to hear of a slow module's first samples. One whose source tells another time begins later
   // yet.
   constexpr double kLongestWaitS = 1;
+  if (modules_.empty()) return TimedBegin{.uptime_s = all_answered_s_, .was_late = true};
   const auto awaited = [](const auto& module) { return module.second.IsDue(); };
   const auto begun = [](const auto& module) { return module.second.has_begun; };
   const double wait_s = std::ranges::none_of(modules_, awaited) ? kObservationS : kLongestWaitS;
   if (now_s < first_seen_s_ + wait_s) return std::nullopt;
-  return TimedBegin{
-      .uptime_s = first_began_s_,
-      .was_late = first_began_s_<all_answered_s_ + kAtOnceS, .took_turns = std::ranges::count_if(modules_, begun)> 1 &&
-                  TookTurns()};
+  const bool was_late = first_began_s_ < all_answered_s_ + kAtOnceS;
+  const bool have_several_begun = std::ranges::count_if(modules_, begun) > 1;
+  return TimedBegin{.uptime_s = first_began_s_, .was_late = was_late, .took_turns = have_several_begun && TookTurns()};
 }
 
 bool TimedStart::TookTurns() const {

@@ -62,7 +62,8 @@ class TwoClocks : public testing::Test {
   /// Asks for a start by the receiver's time, and waits until it has come.
   void StartAtASecond() {
     const double before_s = client_->GetStartTime();
-    client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
+    const double start_s = std::ceil(SourceTimeAt(test::TraceClock())) + 2;
+    client_->SetStartUTCTime(start_s == before_s ? start_s + 1 : start_s);
     ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
   }
 
@@ -244,6 +245,19 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhileSomebodyHoldsOneOfThemExclusively) {
     ExpectOneTime("a timed start", uncertain_s);
     ASSERT_EQ(qxadc::QxExclusive1Close(17, kHeld) | qxadc::QxClose(17, kHeld), qxadc::kOk);
   }
+}
+
+TEST_F(TwoClocks, BeginAtTheComputersTimeWhereNoneHasAReceiverAndSomebodyHoldsOne) {
+  constexpr int kHeld = 1;
+  receiver_ahead_s_ = 0;
+  rig_.Rewrite({Module(1, ""), modules_[1]});
+  const auto& first = client_->PointAllInfo().Module[0].Info;
+  ASSERT_TRUE(WaitFor([&] { return first.clock_synchronised == 0 && client_->CurrentTime(kHeld) > 0; }));
+  ASSERT_EQ(qxadc::QxOpen(17, kHeld) | qxadc::QxExclusive1Open(17, kHeld), qxadc::kOk);
+  StartAtASecond();
+  ExpectOneTime("the timed start");
+  EXPECT_EQ(test::CountInJournal("уже прошло"), 0);
+  ASSERT_EQ(qxadc::QxExclusive1Close(17, kHeld) | qxadc::QxClose(17, kHeld), qxadc::kOk);
 }
 
 TEST_F(TwoClocks, HaveOneTimeAlsoWhereOneIsHeldAndAThirdHasRunAheadOfBoth) {
