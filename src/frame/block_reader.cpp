@@ -15,10 +15,6 @@ using dataport::SampleAtTime;
 using dataport::TimeOfSample;
 using server::kReadableRingShare;
 
-/// A reader starts at most one block, one step and the start rule's rounding ahead of its channel.
-constexpr double kLongestLeadS = 10;
-/// A publisher that writes its last samples anew takes its channel's time back for a moment only.
-constexpr int kPollsUntilSetBack = 50;
 /// For a channel that need not be there.
 constexpr double kLongestWaitS = 1;
 

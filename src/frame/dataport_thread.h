@@ -42,6 +42,11 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
   void ChannelsOutOfReach();
 
  protected:
+  /// A reader starts at most one block, one step and the start rule's rounding ahead of its channel.
+  static constexpr double kLongestLeadS = 10;
+  /// A publisher that writes its last samples anew takes its channel's time back for a moment only.
+  static constexpr int kPollsUntilSetBack = 50;
+
   explicit CCustomThreadDataport(dataport::CDataportCtrl& port) : port_(port) {}
 
   dataport::CDataportCtrl& port() const { return port_; }

@@ -92,6 +92,7 @@ void CThreadDataportmulti::EnableSlow(double step_s) {
 
 void CThreadDataportmulti::SyncTime(int channel, StartRule rule) {
   const Hold hold(*this);
+  start_rule_ = rule;
   // A record without a channel must not send the others back to time zero.
   const double now_s = port().CurrentTime(port().ChannelId(channel) ? channel : 0, 0);
   for (TimeBase* base : {&fast_, &slow_}) base->Restart(FirstBlockEnd(rule, now_s, base->step_s));
@@ -128,10 +129,14 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
 }
 
 bool CThreadDataportmulti::IsDue(bool slow) {
-  const double end_s = (slow ? slow_ : fast_).NextEnd();
+  TimeBase& base = slow ? slow_ : fast_;
+  const double end_s = base.NextEnd();
   // A slow clock must not hold the others back until their rings have no more of that time.
   const auto has_reached = [&](const dataport::ChannelCursor& cursor) {
-    return cursor.HasReached(SampleAtTime(end_s - port().ClockLag(cursor.index(), 0, end_s), cursor.RateHz()));
+    const double lag_s = port().ClockLag(cursor.index(), 0, end_s);
+    const bool has = cursor.HasReached(SampleAtTime(end_s - lag_s, cursor.RateHz()));
+    if (!has) FollowSetBack(base, cursor);
+    return has;
   };
   bool any = false;
   for (const ChannelRecord& record : records_) {
@@ -141,6 +146,17 @@ bool CThreadDataportmulti::IsDue(bool slow) {
   }
   // A time base without records keeps pace with channel 0.
   return any || has_reached({port(), 0});
+}
+
+void CThreadDataportmulti::FollowSetBack(TimeBase& base, const dataport::ChannelCursor& missing) {
+  const double now_s = port().CurrentTime(missing.index());
+  // A step ends up to half a sample ahead of its channel.
+  const double lead_s = kLongestLeadS + 0.5 / missing.RateHz();
+  const bool is_out_of_reach = now_s > 0 && base.LastEnd() > now_s + lead_s;
+  base.polls_out_of_reach = is_out_of_reach ? base.polls_out_of_reach + 1 : 0;
+  if (base.polls_out_of_reach < kPollsUntilSetBack) return;
+  base.Restart(FirstBlockEnd(start_rule_, now_s, base.step_s));
+  base.is_set_back = true;
 }
 
 bool CThreadDataportmulti::ServeStep(bool slow) {
@@ -163,6 +179,8 @@ bool CThreadDataportmulti::ServeStep(bool slow) {
     record.result = record.cursor.Read(record.decade, end, record.buffer);
     // The channel's time, or the list, has changed since `IsDue`: no block is lost.
     if (record.result == ReadCode::kNotWrittenYet) return false;
+    // It does not join what came before.
+    if (base.is_set_back && record.result == 0) record.result = ReadCode::kHasNan;
     record.block_time_s = end_s - lag_s;
     const bool is_overtaken = record.result == ReadCode::kOverwritten;
     const std::int64_t newest = is_overtaken ? port().CurrentSample(record.channel) : end;
@@ -170,6 +188,7 @@ bool CThreadDataportmulti::ServeStep(bool slow) {
     lost_steps = std::min(lost_steps.value_or(lost), lost);
   }
 
+  base.is_set_back = false;
   base.steps += 1 + lost_steps.value_or(0);
   for (int index = 0; index < RecordCount(); ++index) {
     ChannelRecord& record = records_[index];

@@ -84,6 +84,8 @@ class CThreadDataportmulti : public CCustomThreadDataport {
     double origin_s = 0;
     std::int64_t steps = 0;
     BlockForecast forecast = {};
+    int polls_out_of_reach = 0;
+    bool is_set_back = false;  ///< The next blocks do not follow those before.
 
     double NextEnd() const { return origin_s + static_cast<double>(steps) * step_s; }
     double LastEnd() const { return origin_s + static_cast<double>(steps - 1) * step_s; }
@@ -92,6 +94,8 @@ class CThreadDataportmulti : public CCustomThreadDataport {
 
   Next RunPass() override;
   bool IsDue(bool slow);
+  /// For each poll at which a channel has yet to reach the next block: starts again when its time has been set back.
+  void FollowSetBack(TimeBase& base, const dataport::ChannelCursor& missing);
   /// Reads all records of a time base and hands them out. False when one of them has to wait after all.
   bool ServeStep(bool slow);
   bool SetEnabled(int index, bool enabled);
@@ -106,6 +110,7 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   TimeBase fast_{0.1};
   TimeBase slow_{1};
   bool slow_enabled_ = false;
+  StartRule start_rule_ = StartRule::kTenth;
 };
 
 }  // namespace qelora::frame

@@ -579,6 +579,35 @@ TEST_F(MultiReader, PassesOverTheTimeBeforeAChannelThatBeginsLate) {
   EXPECT_LT(calls_[0].size(), 5000);
 }
 
+TEST_F(MultiReader, GoesOnAfterABreakWhenItsChannelsTimeIsSetBack) {
+  for (const float rate_hz : {1000.0f, 0.05f}) {
+    Publisher sensor("sensor", rate_hz);
+    const int channel = client_.WaitForChannel("sensor");
+    reader_.EnableSlow();
+    ASSERT_TRUE(reader_.SetChannel(channel));
+    reader_.SyncTime(channel, StartRule::kTenth);
+    reader_.Resume();
+    const std::vector<ChannelRecord>& calls = calls_[0];
+    sensor.PutData(0, 50'000, Count(0, 100));
+    ASSERT_TRUE(WaitFor([&] { return !calls.empty() && calls.back().block_time_s > 49'900; }));
+    test::RunEventsFor(std::chrono::milliseconds(1500));
+    const std::size_t before = calls.size();
+    test::RunEventsFor(std::chrono::milliseconds(1500));
+    EXPECT_EQ(calls.size(), before) << "no sample comes twice";
+
+    double end_s = 1;
+    EXPECT_TRUE(WaitFor([&] {
+      sensor.PutData(0, end_s += 10 / rate_hz, Count(0, 10));
+      return calls.size() > before + 2;
+    }));
+    EXPECT_EQ(calls[before].result, dataport::ReadCode::kHasNan);
+    EXPECT_LT(calls[before].block_time_s, 49'000);
+    EXPECT_EQ(calls[before + 1].result, 0);
+    reader_.Pause();
+    calls_.clear();
+  }
+}
+
 TEST_F(MultiReader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
   Publisher steady("steady", 1000), rewritten("rewritten", 1000);
   std::vector<int> results;
