@@ -223,7 +223,7 @@ bool SampleTimeline::IsCutShort(double asked_s, std::size_t samples) const {
 }
 
 /// A busy computer may read too slowly for a while, which costs no samples. But a new channel that gets not even half
-/// of them need not wait.
+/// of them, though no reply gets lost, need not wait.
 void SampleTimeline::WatchBacklog(double pause_s, bool is_rest, std::size_t samples) {
   constexpr double kWindowS = 30;
   constexpr double kFirstWindowS = 5;
@@ -232,7 +232,8 @@ void SampleTimeline::WatchBacklog(double pause_s, bool is_rest, std::size_t samp
     if (std::isfinite(pause_s)) backlog_s_ += std::min(pause_s, kLongestPauseS);  // The first read ends none.
     backlog_read_ += static_cast<std::int64_t>(samples);
     const double read_s = TimeOfSample(backlog_read_, rate_hz_);
-    if (!anchor_s_ && backlog_s_ > kFirstWindowS && read_s < backlog_s_ / 2) runs_over_ = true;
+    const bool may_decide_early = !anchor_s_ && waiting_->losses.empty();
+    if (may_decide_early && backlog_s_ > kFirstWindowS && read_s < backlog_s_ / 2) runs_over_ = true;
     if (backlog_s_ < kWindowS) return;
     runs_over_ = read_s < backlog_s_;
   }

@@ -203,6 +203,7 @@ struct SensorOnLine : Tables {
         line(*poll, {});
         if (poll->status == formats::ModbusStatus::kGood && !poll->recognises) outcome.came += poll->data_length / 4;
         question = replies.ProcessSensorReply(0, *poll);
+        if (question) question->is_patient = poll->status == formats::ModbusStatus::kGood;
       } else {
         clock.Advance(std::min(sensors.NextPollTime(0), next_push) - clock.Now());
       }
@@ -266,7 +267,8 @@ INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                                          Faults{0ms, 1, 0, 1, 0ms, 1, false, 10'000},
                                          Faults{3s, 0, 0, 0, 0ms, 1, false, 0, 5},
                                          Faults{.doubled = 5, .time_to_answer = 10ms, .copied_after = 3ms},
-                                         Faults{.slow_for = 4500ms, .time_to_answer = 10ms, .slow_after = 0ms}));
+                                         Faults{.slow_for = 4500ms, .time_to_answer = 10ms, .slow_after = 0ms},
+                                         Faults{.cut_for = 100ms, .slow_for = 6s, .sensors = 2, .slow_after = 0ms}));
 
 TEST_F(SensorsOnLine, ShowNoCopyOfAnotherChannelsValueThoughSomeAreConstant) {
   for (int seed = 0; seed < 5; ++seed) {
