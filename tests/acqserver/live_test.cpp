@@ -45,8 +45,11 @@ TEST(Live, BlocksJoinAcrossTheEndsOfAllRingsAndEveryDecadeFills) {
     const auto samples = client.ReadAt(2, block * 0.23, 23'000);
     ramp.insert(ramp.end(), samples.begin(), samples.end());
   }
-  EXPECT_EQ(ramp.front(), 0);
-  EXPECT_TRUE(IsRamp(ramp, client.MinLevel(2)));
+  // A module that takes long to start leaves a gap behind time zero.
+  const std::span from_start(std::ranges::find_if_not(ramp, [](float sample) { return std::isnan(sample); }),
+                             ramp.end());
+  EXPECT_EQ(from_start.front(), 0);
+  EXPECT_TRUE(IsRamp(from_start, client.MinLevel(2)));
   for (int decade = 0; decade < 5; ++decade) {
     EXPECT_THAT(client.ReadAt(0, client.CurrentTime(0), 10, decade), Each(FloatNear(500, 0.2f))) << decade;
   }

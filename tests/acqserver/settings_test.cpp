@@ -22,7 +22,8 @@ TEST(DevicesCfg, AFileSavedLaterRescalesAChannelWithoutBreakingItsStream) {
   formats::DeviceConfig device = DeviceAsItIs(2);
   device.channels = {{.id = 0, .name = "ramp", .units = "mV"},
                      {.id = 1, .name = "Ось X", .units = "g", .Sense = 0.1, .AFCH = "/поправки/x.txt"}};
-  const double saved_s = client.WaitSeconds(0, 0.05);
+  client.ReadNext(0, 1250);
+  const double saved_s = client.CurrentTime(0);
   SaveDevicesConfig(device);
   ASSERT_TRUE(WaitFor([&] { return !modified.empty(); }));
 
@@ -31,8 +32,10 @@ TEST(DevicesCfg, AFileSavedLaterRescalesAChannelWithoutBreakingItsStream) {
   EXPECT_EQ(client.Commentary(1), "Ось X");
   EXPECT_EQ(client.Conversion(1), "g");
   EXPECT_NEAR(std::ranges::max(client.ReadNext(1, 250)), 10, 0.01);
-  EXPECT_TRUE(IsRamp(client.ReadAt(0, saved_s + 0.4, 11'000), client.MinLevel(0)));
-  const std::vector<float> rescaled = client.ReadAt(1, client.CurrentTime(1), 25'000);
+  const double now_s = client.CurrentTime(1);
+  const int size = static_cast<int>((now_s - saved_s + 0.04) * 25'000);
+  EXPECT_TRUE(IsRamp(client.ReadAt(0, now_s, size), client.MinLevel(0)));
+  const std::vector<float> rescaled = client.ReadAt(1, now_s, size);
   const auto gap = std::ranges::find_if(rescaled, [](float sample) { return std::isnan(sample); });
   ASSERT_NE(gap, rescaled.end()) << "a sample is missing, so that nobody joins millivolts and g";
   EXPECT_NEAR(*std::max_element(rescaled.begin(), gap), 1000, 1);
