@@ -152,11 +152,11 @@ void TimeBase::FollowTimeCodes(const TimeCodeNews& codes, double uptime_s) {
   constexpr double kObservationS = 10;
   constexpr double kLargestDriftS = 500e-6 * kObservationS;  // The system slews a clock no faster.
   if (ledger_.has_outside_time == 0) {
-    // Time zero gets another name, and no module leaves the others. The codes of all come within moments: those of the
-    // first module count.
-    constexpr double kAllHeardS = 0.1;
+    // Time zero gets another name, and no module leaves the others. Those of the first module count, which may have
+    // begun just after the second that others have told. Else the codes of all come within moments.
+    const double all_heard_s = codes.is_first ? 0.1 : 1.1;
     if (!first_code_uptime_s_) first_code_uptime_s_ = uptime_s;
-    if (uptime_s < *first_code_uptime_s_ + kAllHeardS) return;
+    if (uptime_s < *first_code_uptime_s_ + all_heard_s) return;
     first_code_uptime_s_.reset();
     const double zero_s = info_.start_time.InSeconds() + codes.lead_s;
     const std::int64_t zero_ms = std::llround(zero_s * 1000);

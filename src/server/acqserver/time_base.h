@@ -39,6 +39,7 @@ struct SourceLag {
 struct TimeCodeNews {
   double lead_s = 0;     ///< By how much their source is ahead of the server's time.
   double reached_s = 0;  ///< The time of the newest sample, by the source.
+  bool is_first = true;  ///< No module before it in the list may have yet to send one.
 };
 
 /// What a source of time has told since it was last heard.

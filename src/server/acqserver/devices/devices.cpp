@@ -416,10 +416,14 @@ std::vector<int> Devices::StartedBy(int index) const {
 }
 
 std::optional<TimeCodeNews> Devices::TimeCodes() const {
-  for (const Run& run : adc_runs_) {
-    if (const std::optional<double> lead_s = run.stream ? run.stream->TimeCodeLead() : std::nullopt) {
-      return TimeCodeNews{.lead_s = *lead_s, .reached_s = run.ReachedTime() + *lead_s};
+  bool is_first = true;
+  for (int index = 0; index < std::ssize(adc_runs_); ++index) {
+    const Run& run = adc_runs_[index];
+    if (!run.stream) continue;
+    if (const std::optional<double> lead_s = run.stream->TimeCodeLead()) {
+      return TimeCodeNews{.lead_s = *lead_s, .reached_s = run.ReachedTime() + *lead_s, .is_first = is_first};
     }
+    is_first &= modules_.adc[index].info.adc_bits <= 16;
   }
   return std::nullopt;
 }

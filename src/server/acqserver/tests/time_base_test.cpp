@@ -32,6 +32,20 @@ TEST(TimeBase, KeepsToTheSourceOfTheTimeCodesWhileTheComputersClocksStray) {
   }
 }
 
+TEST(TimeBase, GoesByTheFirstModuleAlsoWhereThatBeganAfterTheSecondThatOthersTold) {
+  const auto state = SharedState::Open();
+  state->info().start_time = {};
+  TimeBase base(*state);
+  base.PlanStart(false, false);
+  const double zero_s = state->info().start_time.InSeconds();
+  const double begin_s = state->ledger().time_zero_uptime_s;
+  for (double since_s = 0.1; since_s < 1.1; since_s += 0.01) {
+    base.FollowTimeCodes({.lead_s = 18, .reached_s = since_s + 18, .is_first = false}, begin_s + since_s);
+  }
+  base.FollowTimeCodes({.lead_s = -1, .reached_s = 0.1}, begin_s + 1.11);
+  EXPECT_NEAR(state->info().start_time.InSeconds(), zero_s - 1, 0.001);
+}
+
 TEST(TimeBase, TakesNoModuleThatIsHeldUpForADriftingClock) {
   const auto state = SharedState::Open();
   TimeBase base(*state);
