@@ -137,7 +137,7 @@ void CVibroChan::OnGeneratorClicked(int row, int column) {
   if (column != kGeneratorStateColumn || !IsAvailable(output)) return;
   OpenChoiceMenu(*this, kGeneratorStates, [this, output](int index) {
     if (index == 0) {
-      emit GeneratorChosen(output);
+      if (IsAvailable(output)) emit GeneratorChosen(output);  // The menu may have been open for long.
     } else if (generator_.Holds(output)) {
       emit GeneratorChosen(std::nullopt);
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <utility>
 
 #include "generators/common/control/channel_setup.h"
 #include "platform/text.h"
@@ -123,9 +124,10 @@ void Generator::TakeFree() {
 }
 
 void Generator::Take(const GENERATORINFO& output) {
-  Release();
+  const std::optional<GENERATORINFO> before = std::exchange(held_, output);
   port_.SetChanDac(output.dac_channel);
-  held_ = output;
+  // Last, as that may be the same place: free for a moment, a program that waits for an output would take it too.
+  if (before) port_.RemChanDac(before->dac_channel);
 }
 
 void Generator::Release() {

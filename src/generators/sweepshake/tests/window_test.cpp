@@ -3,6 +3,8 @@
 #include <QCheckBox>
 #include <QDir>
 #include <QMessageBox>
+#include <atomic>
+#include <thread>
 
 #include "frame/entry_guard.h"
 #include "generators/common/recorder.h"
@@ -268,9 +270,15 @@ TEST_F(SweepWindow, AnOutputThatAnotherProgramDrivesCannotBeTaken) {
   Choose("generators", 0, 3, "Выключен");
   dataport::CDataportCtrl other;
   ASSERT_EQ(other.ConnectDac(-1), 0);
-  ASSERT_EQ(other.SetChanDac(0), 0);
   frame::CListCtrlEx& outputs = Table("generators");
-  QTest::mouseClick(outputs.viewport(), Qt::LeftButton, {}, outputs.visualItemRect(outputs.item(0, 3)).center());
+  const auto click = [&] {
+    QTest::mouseClick(outputs.viewport(), Qt::LeftButton, {}, outputs.visualItemRect(outputs.item(0, 3)).center());
+  };
+  click();
+  ASSERT_EQ(other.SetChanDac(0), 0);
+  ASSERT_TRUE(test::ChooseMenuEntry(0));
+  EXPECT_EQ(other.IsFreeChanDac(0), 1) << "the menu was open when the other program took it";
+  click();
   EXPECT_EQ(outputs.Text(0, 3), "Не доступен");
 }
 
@@ -286,7 +294,13 @@ TEST_F(SweepWindow, TheOutputOfAModuleThatReplacesTheGeneratorsCanBeTaken) {
   }));
   Press("control");
   EXPECT_EQ(Table("generators").Text(0, 3), "Выключен") << "it is not the one that the user has chosen";
+  std::atomic<bool> was_free = false;
+  std::jthread watch([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) was_free = was_free || client.IsFreeChanDac(0) == 0;
+  });
   Choose("generators", 0, 3, "Включен");
+  watch.request_stop();
+  EXPECT_FALSE(was_free) << "a program that waits for an output would drive it too";
   EXPECT_EQ(Table("generators").Text(0, 3), "Включен");
   EXPECT_TRUE(window_->windowTitle().contains(" 7. ")) << window_->windowTitle().toStdString();
   EXPECT_EQ(client.IsFreeChanDac(0), 1);
