@@ -15,13 +15,13 @@ constexpr double kLargestCorrectionS = 100;
 template <typename Sample>
 class AdcStream : public Stream {
  public:
-  AdcStream(const Module& module, FrameChannels channels, int start_word, const SharedState& state, bool follows_codes)
-      : reader_(module.Samples<Sample>(), channels.size(), start_word),
+  AdcStream(const Module& module, FrameChannels channels, RingPlace start, const SharedState& state, bool follows_codes)
+      : reader_(module.Samples<Sample>(), channels.size(), start.word),
         channels_(std::move(channels)),
         rate_hz_(static_cast<float>(module.info.adc_rate_hz)),
         state_(state),
         follows_codes_(follows_codes),
-        awaits_first_(LiesAhead(module.info.adc_position)) {}
+        awaits_first_(start.may_lie_ahead && LiesAhead(module.info.adc_position)) {}
 
   double Advance(const qxadc::DeviceInfoBlock& block) override {
     awaits_first_ = awaits_first_ && LiesAhead(block.adc_position);
@@ -115,12 +115,12 @@ class AdcStream : public Stream {
 
 }  // namespace
 
-std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word,
+std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, RingPlace start,
                                       const SharedState& state, bool follows_codes) {
   if (module.info.adc_bits > 16) {
-    return std::make_unique<AdcStream<std::int32_t>>(module, std::move(channels), start_word, state, follows_codes);
+    return std::make_unique<AdcStream<std::int32_t>>(module, std::move(channels), start, state, follows_codes);
   }
-  return std::make_unique<AdcStream<std::int16_t>>(module, std::move(channels), start_word, state, follows_codes);
+  return std::make_unique<AdcStream<std::int16_t>>(module, std::move(channels), start, state, follows_codes);
 }
 
 }  // namespace qelora::acqserver

@@ -99,6 +99,12 @@ double LostByOverrun(const DeviceInfoBlock& before, std::chrono::duration<double
   return words >= before.adc_ring_words ? frames / before.adc_rate_hz : 0;
 }
 
+/// Since its start, or so nearly that it would overtake a reader of its first samples.
+bool HasFilledItsRing(const DeviceInfoBlock& block) {
+  const double words_per_s = block.adc_rate_hz * block.adc_channel_count * block.adc_sample_words;
+  return SampledSinceStart(block).count() * words_per_s > 0.75 * block.adc_ring_words;
+}
+
 double UptimeAt(StartMoment moment) {
   const std::chrono::duration<double> ago = std::chrono::steady_clock::now() - moment;
   return UptimeSeconds() - ago.count();
@@ -312,13 +318,16 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     // A correction of the inputs alone would be a delay between drive and answer, and one of both a step in the drive.
     const bool follows_codes = !HasOutputInUse(module);
     module.Refresh();
-    // One that has not started still shows where it stopped: its last run has been read already.
-    const int start_word = runs_on ? joined_at : module.info.adc_running != 0 ? 0 : module.info.adc_position;
-    run.stream = MakeAdcStream(module, run.channels, start_word, state_, follows_codes);
     const ChannelRings* const first = run.FirstListed();
     if (first && told != StartMoment() && module.info.start_time == 0) {
       run.late_s = UptimeAt(told) - UptimeOf(*first);
     }
+    RingPlace start{.word = joined_at, .may_lie_ahead = runs_on};
+    // One that has not started still shows where it stopped: its last run has been read already.
+    if (!runs_on) start.word = module.info.adc_running != 0 ? 0 : module.info.adc_position;
+    // The server was held up since then.
+    if (told != StartMoment() && HasFilledItsRing(module.info)) start.word = GoOnFromNow(index);
+    run.stream = MakeAdcStream(module, run.channels, start, state_, follows_codes);
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadOverdue();
   }
@@ -539,6 +548,15 @@ void Devices::CatchUp(int index) {
   if (words < module.ring_words / 2) return;
   PlaceChannels(index, [=](const ChannelRings& rings) { return rings.UncorrectedTime() + since_s; });
   FindPlace(index, since_s);
+}
+
+int Devices::GoOnFromNow(int index) {
+  const DeviceInfoBlock& info = modules_.adc[index].info;
+  const std::int64_t frames = std::llround(SampledSinceStart(info).count() * info.adc_rate_hz) - 1;
+  for (ChannelRings* rings : adc_runs_[index].channels) {
+    if (rings) rings->SkipTo(rings->UncorrectedTime() + static_cast<double>(frames) / info.adc_rate_hz);
+  }
+  return static_cast<int>(frames * info.adc_channel_count * info.adc_sample_words % info.adc_ring_words);
 }
 
 void Devices::NotePlayed() {

@@ -148,6 +148,8 @@ class Devices {
   void FindPlace(int index, double later_s = 0);
   /// The same where it has gone round its ring since, as others were slow to start: its channels go on from now.
   void CatchUp(int index);
+  /// Passes over what a module has sampled since its start. Returns from which word of its ring on it is read.
+  int GoOnFromNow(int index);
   void JoinDac(int index);
   void ReadDac(int index);
   Outcome ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc);

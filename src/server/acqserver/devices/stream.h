@@ -32,9 +32,15 @@ using FrameChannels = std::vector<ChannelRings*>;
 /// How much of its level a live channel keeps from one cycle to the next.
 inline constexpr double kLiveLevelDecay = 0.95;
 
-/// The inputs, from word `start_word` of the ring on, which may have yet to come. Where it `follows_codes`, time codes
-/// in 32-bit samples correct the channels' time as soon as time zero is known by a source.
-std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word,
+/// Where in a module's ring its samples are read from.
+struct RingPlace {
+  int word = 0;
+  bool may_lie_ahead = false;  ///< The module may have yet to reach it.
+};
+
+/// The inputs. Where it `follows_codes`, time codes in 32-bit samples correct the channels' time as soon as time zero
+/// is known by a source.
+std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, RingPlace start,
                                       const SharedState& state, bool follows_codes);
 
 /// The echo of the outputs. It also silences what has been played, so that an output which nobody refills falls silent.

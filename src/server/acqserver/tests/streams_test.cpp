@@ -4,6 +4,7 @@
 
 #include "server/acqserver/devices/echo_resampler.h"
 #include "server/acqserver/devices/frame_reader.h"
+#include "server/acqserver/devices/stream.h"
 #include "server/acqserver/devices/time_code_tracker.h"
 
 namespace qelora::acqserver {
@@ -21,6 +22,30 @@ TEST(FrameReader, JoinsAFrameThatRunsOverTheEndOfTheRing) {
   reader.Read(2, [&](auto piece) { pieces.emplace_back(piece.begin(), piece.end()); });
   EXPECT_THAT(pieces, ElementsAre(ElementsAre(3, 4, 5), ElementsAre(6, 7, 0)));
   EXPECT_EQ(reader.Unread(8), 0u);
+}
+
+TEST(AdcStream, ReadsAllThatAModuleHasSampledBeforeItsFirstLook) {
+  std::vector<std::int16_t> ring(1000);
+  constexpr int kSampled = 800;
+  Module module;
+  module.ring = std::shared_ptr<std::int16_t>(std::shared_ptr<void>(), ring.data());
+  module.ring_words = static_cast<int>(ring.size());
+  module.info.adc_bits = 16;
+  module.info.adc_rate_hz = 1000;
+  module.info.adc_words = module.info.adc_position = kSampled;
+
+  const auto state = SharedState::Open();
+  const auto mapping =
+      platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes, {}, platform::NamedMapping::Room::kOnRequest);
+  for (const auto& [runs_on, count] : {std::pair(false, kSampled - 2), std::pair(true, 0)}) {
+    ChanEntryS entry{};
+    PhysChanS descriptor{};
+    ChannelRings rings(*mapping, runs_on ? 1 : 2);
+    rings.Attach(entry, descriptor);
+    const auto stream = MakeAdcStream(module, {&rings}, {.word = 0, .may_lie_ahead = runs_on}, *state, false);
+    stream->Advance(module.info);
+    EXPECT_EQ(rings.Count(), count) << (runs_on ? "joined a moment ahead" : "slow to answer");
+  }
 }
 
 TEST(EchoResampler, GivesTheSameSamplesHoweverInputAndRoomAreCut) {
