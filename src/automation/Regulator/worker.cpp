@@ -99,7 +99,7 @@ Worker::Next Worker::RunPass() {
   if (const double now_s = port().CurrentTime(input_.channel); is_listed && clock_.NoteSetBack(now_s, input_.rate_hz)) {
     SetTime(now_s);
   }
-  if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep()) return Next::kAtOnce;
+  if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep(now)) return Next::kAtOnce;
   if (output_) output_->KeepOff();
   WatchInput(is_listed);
   return Next::kAfterPollInterval;
@@ -109,7 +109,7 @@ bool Worker::FindInput() {
   return input_.Follow(port()) && !port().IsAway(input_.channel);
 }
 
-bool Worker::RunStep() {
+bool Worker::RunStep(Clock::time_point now) {
   constexpr double kMostSamples = 20'000;
   // Steps of long ago would only drive the output by what is past.
   if (const double now_s = port().CurrentTime(input_.channel); clock_.IsFarBehind(now_s - 1 / input_.rate_hz)) {
@@ -126,7 +126,7 @@ bool Worker::RunStep() {
 
   if (is_on_ && HasNewScale()) CutOff(Cutoff::kNewScale);
   const double measured = reading == Reading::kRead ? MeanAfterGap(block_, input_.rate_hz) : NAN;
-  if (std::isfinite(measured)) measured_at_ = ClockThroughSleep().Now();
+  if (std::isfinite(measured)) measured_at_ = now;
   const StepResult result = loop_.Step(settings_, is_on_, measured);
   if (output_) result.drive ? output_->Write(*result.drive, time_s) : output_->Rest(time_s);
   handlers_.take_result(result);

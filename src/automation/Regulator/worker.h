@@ -48,8 +48,9 @@ class Worker : public frame::CCustomThreadDataport {
 
   Next RunPass() override;
   bool FindInput();
-  /// False when the input cannot be read just now.
-  bool RunStep();
+  /// False when the input cannot be read just now. `now` is when the breaks were looked for: the program may be held up
+  /// in the middle of a step too.
+  bool RunStep(Clock::time_point now);
   /// The level is set for the input as it is now.
   void HoldScale();
   /// Whether the input's values no longer mean what they did when the user set the level.
