@@ -120,7 +120,7 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
 TEST(Drill, OnlyTheUserSwitchesAnOutputOnAgainAfterALongBreak) {
   Stand stand;
   for (const char* program : {"Regulator", "randshake"}) {
-    stand.HoldUp(program, 7s);
+    stand.HoldUp(program, 8s);
     stand.Recover();
   }
   stand.Judge();

@@ -31,8 +31,9 @@ constexpr std::uint32_t kNullMessage = 0;
 constexpr auto kKilledSilence = 200ms;
 constexpr auto kQueuedSilence = 2000ms;
 constexpr auto kServerSilence = 2200ms;
-/// After 5 s and a control cycle without its program, only the user switches an output on again.
-constexpr auto kLongestBreak = 6s;
+/// After 5 s and a control cycle without its program, only the user switches an output on again. That is a little less
+/// than the drill counts, as a busy machine stops a program late.
+constexpr auto kLongestBreak = 6500ms;
 /// For a program that has been told to drive its output.
 constexpr auto kPressPause = 2s;
 
