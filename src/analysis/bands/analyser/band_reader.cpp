@@ -71,8 +71,8 @@ int ReadDecades(CDataportCtrl& port, int channel, int lead, const Ends& last_end
     std::span<float> samples = blocks[decade];
     const auto readable =
         static_cast<std::int64_t>(frame::LongestAligned(port.Frequency(channel), port.Frequency(lead), decade));
-    if (readable < 1) {
-      // The other channel is so much faster that its rings hold none of this decade.
+    if (readable < 1 || ends[decade] < 0) {
+      // The other channel is so much faster that its rings hold none of this decade, or nothing yet.
       std::ranges::fill(samples, kUnknown);
       continue;
     }

@@ -348,13 +348,19 @@ TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
 }
 
 TEST(CrossoctaveRates, OnlyTheLowestBandsAreBlankWhereTheSecondChannelIsFarFaster) {
-  const RigModule slow{.serial = 7, .rate_hz = 1000, .bits = 32, .inputs = {Sine(100, kPeakOfOneMillivolt)}};
-  const RigModule fast{.serial = 8, .rate_hz = 250'000, .bits = 32, .inputs = {Sine(100, kPeakOfOneMillivolt)}};
-  const Rig rig({slow, fast});
+  const QString tone = Sine(100, kPeakOfOneMillivolt), low_tone = Sine(10, kPeakOfOneMillivolt);
+  const Rig rig({RigModule{.serial = 7, .rate_hz = 100, .bits = 32, .inputs = {low_tone}},
+                 RigModule{.serial = 8, .rate_hz = 1000, .bits = 32, .inputs = {tone}},
+                 RigModule{.serial = 9, .rate_hz = 250'000, .bits = 32, .inputs = {Sum({tone, low_tone})}}});
   Analyser analyser;
   constexpr int kBand = 44;
-  EXPECT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[kBand].s22 - 1) < 0.05; }));
-  EXPECT_TRUE(std::isnan(analyser.spectrum()[0].s22));
+  for (const int first : {0, 1}) {
+    const double start_s = analyser.port().CurrentTime(2);
+    analyser.Edit([&](Settings& s) { s.channels = {first, 2}; });
+    EXPECT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[kBand].s22 - 1) < 0.05; }));
+    EXPECT_TRUE(std::isnan(analyser.spectrum()[0].s22));
+    EXPECT_LT(analyser.port().CurrentTime(2), start_s + 10);
+  }
 }
 
 TEST(CrossoctaveRates, ThePulsesOfAPublishedChannelReadTheSameOnNothingAndOnAnOffset) {
