@@ -98,10 +98,10 @@ int ReadWithLag(dataport::CDataportCtrl& port, int channel, const SampleTimes& l
   const double first = grid.PlaceAt(wanted.TimeOf(wanted.EndOfBlock(end_s) - std::ssize(samples)) - lag_s);
 
   // A place that misses a sample only by rounding needs no neighbour.
-  const double slack = source.reach == 1 ? 1e-3 : 0;
-  const double begin = std::floor(first + slack) - (source.reach - 1);
+  constexpr double kSlack = 1e-3;
+  const double begin = std::floor(first + (source.reach == 1 ? kSlack : 0)) - (source.reach - 1);
   const double offset = std::max(first - begin, 0.0);
-  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * source.step - slack) + source.reach;
+  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * source.step - kSlack) + source.reach;
   if (samples.empty() || !(length <= server::kRingSizes[source.decade])) return dataport::ReadCode::kBadSize;
   thread_local std::vector<float> neighbours;  // Kept, since a reader comes back with every block.
   neighbours.resize(static_cast<std::size_t>(length));

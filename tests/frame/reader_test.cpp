@@ -194,6 +194,19 @@ TEST_F(Reader, ReadsAnyRateAtTheVeryMomentsOfTheLead) {
   }
 }
 
+TEST_F(Reader, ReadsASlowerChannelToItsVeryEnd) {
+  Publisher fast("fast", 25'000), slow("slow", 100);
+  fast.Append(Count(0, 50'000));
+  const int lead = client_.WaitForChannel("fast"), channel = client_.WaitForChannel("slow");
+  std::vector<float> read(100);
+  slow.Append(Count(0, 50));
+  for (int count = 51; count <= 150; ++count) {
+    const double newest_s = slow.Append(Count(count, 1));
+    client_.WaitUntil(channel, newest_s);
+    EXPECT_EQ(ReadAligned(client_, channel, lead, 0, newest_s - ReadAheadTime(100, 25'000, 0), read), 0) << newest_s;
+  }
+}
+
 TEST_F(Reader, KeepsAToneOfAnyRateWithinTheBandThatBothChannelsHold) {
   constexpr double kSeconds = 0.4, kToneHz = 8000;
   std::deque<Publisher> publishers;
