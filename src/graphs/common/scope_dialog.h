@@ -76,6 +76,7 @@ class ScopeDialog : public frame::Instrument<Settings> {
     for (std::size_t i = 0; i < channels.size(); ++i) {
       const frame::ChannelInfo& channel = this->channels()[channels[i]];
       const bool goes_on = i < kept && sweep_.traces[i].channel.Ref() == channel.Ref() && channel.HasSignal();
+      if (goes_on && !is_stopped_) sweep_.traces[i].channel.name = channel.name;
       if (goes_on || (i < kept && is_stopped_)) continue;
       sweep_.traces[i] = {channel, QList<float>(base_.length, NAN)};
     }

@@ -8,6 +8,7 @@
 #include "platform/numbers.h"
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
@@ -197,6 +198,22 @@ TEST_F(Xyzscope, DoesNotWaitForAChannelThatItDoesNotShow) {
     const QList<float> before = traces[1].samples;
     ASSERT_TRUE(WaitFor([&] { return traces[1].samples != before; })) << sweep;
   }
+}
+
+TEST_F(Xyzscope, FollowsTheNameOfAChannel) {
+  LivePublisher source("first name", 1000, [](std::int64_t n) { return n % 2; });
+  const int channel = client_.WaitForChannel("first name");
+  RunningDialog<MainDialog> scope;
+  scope.Edit([&](Settings& s) {
+    s.channels[1] = channel;
+    s.channel_ids[1] = frame::kUnknownChannelId;
+  });
+  const auto has_in_title = [&](const QString& name) {
+    return WaitFor([&] { return scope.windowTitle().contains(name); }, std::chrono::seconds(10));
+  };
+  EXPECT_TRUE(has_in_title("first name"));
+  source.VrtChnInfo(0, "second name", "mV", 1000, 10'000, 1, 0.001f);
+  EXPECT_TRUE(has_in_title("second name")) << scope.windowTitle().toStdString();
 }
 
 TEST_F(Xyzscope, ShortensTheIntervalToWhatTheRingsDeliver) {
