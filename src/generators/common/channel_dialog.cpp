@@ -138,8 +138,8 @@ void CVibroChan::OnGeneratorClicked(int row, int column) {
   OpenChoiceMenu(*this, kGeneratorStates, [this, output](int index) {
     if (index == 0) {
       if (IsAvailable(output)) emit GeneratorChosen(output);  // The menu may have been open for long.
-    } else if (generator_.Holds(output)) {
-      emit GeneratorChosen(std::nullopt);
+    } else if (generator_.Held() && generator_.Held()->dac_channel == output.dac_channel) {
+      emit GeneratorChosen(std::nullopt);  // Also when it was taken for the module that this one has replaced.
     }
     ShowGeneratorList();
   });

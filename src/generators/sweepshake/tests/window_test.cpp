@@ -284,14 +284,17 @@ TEST_F(SweepWindow, AnOutputThatAnotherProgramDrivesCannotBeTaken) {
 
 TEST_F(SweepWindow, TheOutputOfAModuleThatReplacesTheGeneratorsCanBeTaken) {
   Open();
-  test::RigModule replacement = test::StandardShaker();
-  replacement.serial = 7;
-  rig_->Rewrite(replacement);
   test::Client client;
-  ASSERT_TRUE(test::WaitFor([&] {
-    int id = 0;
-    return client.IdChanDac(0, &id) >= 0 && id == server::DacChannelId(15, 7, 0);
-  }));
+  const auto replace_module = [&](int serial) {
+    test::RigModule replacement = test::StandardShaker();
+    replacement.serial = serial;
+    rig_->Rewrite(replacement);
+    return test::WaitFor([&] {
+      int id = 0;
+      return client.IdChanDac(0, &id) >= 0 && id == server::DacChannelId(15, serial, 0);
+    });
+  };
+  ASSERT_TRUE(replace_module(7));
   Press("control");
   EXPECT_EQ(Table("generators").Text(0, 3), "Выключен") << "it is not the one that the user has chosen";
   std::atomic<bool> was_free = false;
@@ -304,6 +307,12 @@ TEST_F(SweepWindow, TheOutputOfAModuleThatReplacesTheGeneratorsCanBeTaken) {
   EXPECT_EQ(Table("generators").Text(0, 3), "Включен");
   EXPECT_TRUE(window_->windowTitle().contains(" 7. ")) << window_->windowTitle().toStdString();
   EXPECT_EQ(client.IsFreeChanDac(0), 1);
+
+  Table("generators").window()->close();
+  ASSERT_TRUE(replace_module(8));
+  Press("control");
+  Choose("generators", 0, 3, "Выключен");
+  EXPECT_EQ(client.IsFreeChanDac(0), 0) << "another program may want it";
 }
 
 TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
