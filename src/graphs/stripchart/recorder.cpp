@@ -114,7 +114,8 @@ bool Recorder::Measure(int index) {
   Row& row = rows_[index];
   const std::int64_t end = SampleAtTime(NextEnd(row), row.rate_hz);
   const std::int64_t stored = end - SampleAtTime(std::max(source_.OriginTime(index), 0.0), row.rate_hz);
-  const std::int64_t step = SampleAtTime(row.step_s, row.rate_hz);
+  // Readings may come more seldom than the steps.
+  const std::int64_t step = std::max<std::int64_t>(SampleAtTime(row.step_s, row.rate_hz), 1);
   const std::int64_t whole = std::min(2 * step, kLongestBlock);
   const std::int64_t length = std::min(whole, stored);
   if (length <= 0) return true;

@@ -140,6 +140,13 @@ TEST(Recorder, ALongIntervalMissesNoBurst) {
   }
 }
 
+TEST(Recorder, AChannelWithFewerSamplesThanStepsGivesItsNewestOnes) {
+  for (const double interval_s : {0.1, 1.0, 5.0}) {
+    const auto points = Desk({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 0.5}}, interval_s, 50, 4).RunTo(14);
+    EXPECT_EQ(points, std::vector(std::lround(10 / interval_s), std::vector{5.0f})) << interval_s;
+  }
+}
+
 TEST(Recorder, ALostBlockCountsForNothing) {
   const Desk::Input input{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100, .lost_block_end_s = 5};
   EXPECT_EQ(Desk({input}, 3).RunTo(6).at(0)[0], 5);
