@@ -166,6 +166,7 @@ std::optional<SensorTransfer> SensorTable::Recognise(Sensor& sensor, const Senso
     return Probe(address);
   }
   sensor.lost_answers = 0;
+  sensor.last_data = now;  // On a slow line the next samples may be long after the last.
   sensor.first_unsure = answer.base_register + 1;
   if (const std::optional next = NextQuestion(sensor)) {
     sensor.next_question = now + kLongestAnswer;

@@ -269,6 +269,23 @@ TEST_F(EngineParts, ASensorIsRecognisedAlsoBehindASlowGatewayThatLosesReplies) {
   EXPECT_THAT(batch.samples, testing::Not(testing::IsEmpty()));
 }
 
+TEST_F(EngineParts, ASensorIsRecognisedAlsoOnASlowLineThatComesRoundToItInOver2Seconds) {
+  simulator::SmartSensor sensor(SensorSpec(2), clock);
+  Walk(sensor, 2);
+  clock.Advance(3s);
+  SampleBatch batch;
+  std::optional<SensorTransfer> question;
+  for (int round = 0; round < 10 && batch.samples.empty(); ++round) {
+    const auto next = replies.ProcessSensorReply(0, Ask(sensor, sensors.SchedulePoll(0, clock.Now()).value()));
+    if (next) question = next;
+    clock.Advance(1200ms);
+    if (question) question = replies.ProcessSensorReply(0, Ask(sensor, *question));
+    exchange.Live()->at(0).ring->Take(batch);
+    clock.Advance(1100ms);
+  }
+  EXPECT_THAT(batch.samples, testing::Not(testing::IsEmpty()));
+}
+
 TEST_F(EngineParts, SensorsThatFallSilentLeaveTheLineToTheOthers) {
   constexpr int kHealthy = 2, kLastSilent = 11;
   simulator::SmartSensor healthy(SensorSpec(kHealthy), clock);
