@@ -180,6 +180,7 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
   if (is_rest && std::exchange(runs_over_, false)) {  // Only now is it certain again.
     EndPiece();
     anchor_s_.reset();
+    if (waiting_) waiting_->starts.reset();
   }
   const bool is_after_pause = !anchor_s_ || pause_s > kLongestPauseS + 4 / rate_hz_ ||
                               (kind == SampleRead::Kind::kRest && IsCutShort(asked_s, samples.size()));
@@ -235,7 +236,7 @@ void SampleTimeline::WatchBacklog(double pause_s, bool is_rest, std::size_t samp
     const bool may_decide_early = !anchor_s_ && waiting_->losses.empty();
     if (may_decide_early && backlog_s_ > kFirstWindowS && read_s < backlog_s_ / 2) runs_over_ = true;
     if (backlog_s_ < kWindowS) return;
-    runs_over_ = read_s < backlog_s_;
+    runs_over_ = runs_over_ || read_s < backlog_s_;  // What is shown stays late until a rest.
   }
   backlog_s_ = 0;
   backlog_read_ = 0;

@@ -372,44 +372,79 @@ TEST_F(SensorsOnLine, LoseNoSamplesWithTheLateReplyOfAnotherThatIsDamagedToo) {
   }
 }
 
-TEST(LostReplies, LeaveNoSampleWhereItMayNotBelong) {
-  constexpr float kRate = 100;
-  constexpr int kBlock = 16;
-  SampleRing ring(kRate);
-  SampleTimeline timeline(kRate, true);
-  SampleBatch batch;
-  int made = 0;
-  int shown = 0;
-  const auto time = [](double seconds) {
+/// A sensor whose samples are their own numbers, and how far from these they are shown.
+struct CountingSensor {
+  static constexpr float kRate = 100;
+  static constexpr int kBlock = 16;
+
+  static Time At(double seconds) {
     return Time() + std::chrono::round<Time::duration>(std::chrono::duration<double>(seconds));
-  };
-  const auto read = [&](int samples, double asked_s) {
+  }
+
+  /// Asks it when it has so many samples.
+  void Read(int samples, double asked_s) {
     std::vector<float> numbers(samples);
     std::iota(numbers.begin(), numbers.end(), made);
     made += samples;
     const auto kind = samples < kBlock ? SampleRead::Kind::kRest : SampleRead::Kind::kPart;
-    EXPECT_FALSE(ring.Append(numbers, kind, time(asked_s)));
+    EXPECT_FALSE(ring.Append(numbers, kind, At(asked_s)));
     ring.Take(batch);
-    for (const auto& [end_s, placed] : timeline.Place(batch, {0, asked_s, time(asked_s)})) {
+    for (const auto& [end_s, placed] : timeline.Place(batch, {0, asked_s, At(asked_s)})) {
       double shown_s = end_s - dataport::TimeOfSample(std::ssize(placed), kRate);
       for (const float number : placed) {
         shown_s += 1 / kRate;
         if (std::isnan(number)) continue;
         ++shown;
-        EXPECT_NEAR(shown_s * kRate, number, 2);
+        most_off = std::max(most_off, std::abs(shown_s * kRate - number));
       }
     }
-  };
-  for (; made < 500;) read(5, (made + 5) / kRate);
+  }
+
+  SampleRing ring{kRate};
+  SampleTimeline timeline{kRate, true};
+  SampleBatch batch;
+  int made = 0;
+  int shown = 0;
+  double most_off = 0;  ///< In samples.
+};
+
+TEST(LostReplies, LeaveNoSampleWhereItMayNotBelong) {
+  CountingSensor sensor;
+  for (; sensor.made < 500;) sensor.Read(5, (sensor.made + 5) / sensor.kRate);
   // The sensor hears the first only when it has a whole block, and the second never.
-  ring.NoteLostReply(time(5.01));
-  made += kBlock;
-  for (int block = 0; block < 3; ++block) read(kBlock, 6);
-  ring.NoteLostReply(time(6.01));
-  for (int block = 0; block < 2; ++block) read(kBlock, 6.02);
-  read(602 - made, 6.02);
-  for (; made < 700;) read(5, (made + 5) / kRate);
-  EXPECT_GT(shown, 600);
+  sensor.ring.NoteLostReply(sensor.At(5.01));
+  sensor.made += sensor.kBlock;
+  for (int block = 0; block < 3; ++block) sensor.Read(sensor.kBlock, 6);
+  sensor.ring.NoteLostReply(sensor.At(6.01));
+  for (int block = 0; block < 2; ++block) sensor.Read(sensor.kBlock, 6.02);
+  sensor.Read(602 - sensor.made, 6.02);
+  for (; sensor.made < 700;) sensor.Read(5, (sensor.made + 5) / sensor.kRate);
+  EXPECT_GT(sensor.shown, 600);
+  EXPECT_LE(sensor.most_off, 2);
+}
+
+TEST(OverfullLine, LeavesNoTimeWrongOnceItCarriesAllSamplesAgain) {
+  CountingSensor sensor;
+  double time_s = 0;
+  // It reads less than is made for 50 s, and then twice as much, until nothing waits.
+  while (time_s < 50 || sensor.made + sensor.kBlock < time_s * sensor.kRate) {
+    time_s += time_s < 50 ? 0.25 : 0.08;
+    sensor.Read(sensor.kBlock, time_s);
+  }
+  const auto read_for = [&](double seconds) {
+    for (const double end_s = time_s + seconds; time_s < end_s;) {
+      time_s += 0.05;
+      sensor.Read(static_cast<int>(time_s * sensor.kRate) - sensor.made, time_s);
+    }
+  };
+  read_for(2);
+  sensor.most_off = 0;
+  read_for(1);
+  sensor.ring.NoteLostReply(sensor.At(time_s));
+  sensor.made += 10;
+  time_s += 0.1;
+  read_for(3);
+  EXPECT_LE(sensor.most_off, 2);
 }
 
 TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
