@@ -83,6 +83,15 @@ std::optional<IntervalPoints> Recorder::TakePoints() {
   return points;
 }
 
+bool Recorder::IsFarAhead() const {
+  constexpr double kFarS = 2;
+  const auto has_samples = [](const Row& row) { return row.newest_s && *row.newest_s > 0; };
+  const auto is_near = [&](const Row& row) {
+    return has_samples(row) && NextEnd(row) - row.step_s <= *row.newest_s + kFarS;
+  };
+  return std::ranges::any_of(rows_, has_samples) && std::ranges::none_of(rows_, is_near);
+}
+
 double Recorder::LookAtTimes() {
   std::optional<double> latest_s;
   for (int index = 0; index < std::ssize(rows_); ++index) {

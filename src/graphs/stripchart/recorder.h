@@ -65,6 +65,8 @@ class Recorder {
   std::optional<IntervalPoints> TakePoints();
   /// Where the intervals end whose points have been taken.
   double RecordedTime() const { return start_s_ + static_cast<double>(taken_points_) * interval_s_; }
+  /// Whether all rows that have samples stand long before their running blocks: their time has been set back.
+  bool IsFarAhead() const;
   /// Where the row's next block ends.
   double NextEnd(int row) const { return NextEnd(rows_[row]); }
 

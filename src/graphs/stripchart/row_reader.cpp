@@ -90,6 +90,7 @@ RowReader::Next RowReader::RunPass() {
     if (!awaits_playback_) handler_(std::move(*points));
   }
   if (is_behind) return Next::kAtOnce;
+  FollowSetBack();
   Clock::time_point earliest = Clock::time_point::max();
   for (int row = 0; row < std::ssize(forecasts_); ++row) {
     earliest = std::min(earliest, forecasts_[row].NoteMissing(recorder_->NextEnd(row)));
@@ -128,6 +129,16 @@ void RowReader::GoOnFrom(double time_s) {
   recorder_->StartAt(time_s);
   recorded_s_ = time_s;
   awaits_playback_ = true;
+}
+
+void RowReader::FollowSetBack() {
+  // A publisher that writes its last samples anew takes its channel's time back for a moment only.
+  constexpr std::chrono::milliseconds kLongestMoment{500};
+  if (is_for_record_ || !recorder_->IsFarAhead()) return far_ahead_since_.reset();
+  if (!far_ahead_since_) far_ahead_since_ = Clock::now();
+  if (Clock::now() - *far_ahead_since_ < kLongestMoment) return;
+  recorded_s_.reset();
+  recorder_.emplace(plan_, static_cast<RowSignals&>(*this));
 }
 
 void RowReader::NoteRecorded(double time_s) {

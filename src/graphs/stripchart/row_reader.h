@@ -40,6 +40,8 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   /// Whether a row's channel has got another scale. It is recorded from there on as soon as the window has followed.
   bool AwaitsNewPlan();
   void GoOnFrom(double time_s);
+  /// A published channel's time can be set back long after the server's, as by a timed start. Its rows begin anew then.
+  void FollowSetBack();
   std::optional<double> LiveStart() const { return is_for_record_ ? std::nullopt : std::optional(0.0); }
   void NoteRecorded(double time_s);
 
@@ -64,7 +66,8 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   std::vector<RowPlan> met_;                 ///< The rows' plans for their channels as they were at the last look.
   std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
-  std::vector<frame::BlockForecast> forecasts_;  ///< By row.
+  std::optional<Clock::time_point> far_ahead_since_;  ///< The recorder, of its live rows.
+  std::vector<frame::BlockForecast> forecasts_;       ///< By row.
 };
 
 }  // namespace qelora::stripchart

@@ -353,6 +353,28 @@ TEST(Stripchart, ARateThatIsWrongForAMomentIsAShortGap) {
   EXPECT_TRUE(WaitFor(has_value));
 }
 
+TEST(Stripchart, ARowGoesOnWhenItsChannelsTimeIsSetBack) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  test::Publisher sensor("Sensor", 100);
+  const int channel = client.WaitForChannel("Sensor");
+  Settings settings;
+  SetRows(settings, {{channel, Kind::kDc}}, 0.1);
+  std::atomic<float> latest = 0;
+  RowReader reader(client, [&](const IntervalPoints& points) { latest = points.values[0]; });
+  sensor.PutData(0, 50'000, std::vector(10, 1000.f));
+  client.WaitUntil(channel, 50'000);
+  reader.Start(settings, frame::ChannelList::Read(client));
+  for (const auto& [first_s, level] : {std::pair(50'000, 1000.f), {1, 2000.f}}) {
+    double end_s = first_s;
+    const auto is_recorded = [&] {
+      sensor.PutData(0, end_s += 0.1, std::vector(10, level));
+      return latest == level;
+    };
+    EXPECT_TRUE(WaitFor(is_recorded)) << first_s;
+  }
+}
+
 TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
   const test::Rig rig({.inputs = {test::Sine(0.37, 2)}});
   test::Client client;
