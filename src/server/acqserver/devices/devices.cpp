@@ -325,8 +325,11 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     RingPlace start{.word = joined_at, .may_lie_ahead = runs_on};
     // One that has not started still shows where it stopped: its last run has been read already.
     if (!runs_on) start.word = module.info.adc_running != 0 ? 0 : module.info.adc_position;
-    // The server was held up since then.
-    if (told != StartMoment() && HasFilledItsRing(module.info)) start.word = GoOnFromNow(index);
+    if (told != StartMoment() && HasFilledItsRing(module.info)) {
+      start.word = GoOnFromNow(index);  // The server was held up since then.
+    } else if (told != StartMoment() && module.info.adc_external_start == 0) {
+      run.read_at = told;  // It may have sampled for long before it answered.
+    }
     run.stream = MakeAdcStream(module, run.channels, start, state_, follows_codes);
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadOverdue();
