@@ -32,11 +32,12 @@ test::RigModule Accelerometer() {
       {.type = 12, .serial = 7, .inputs = {test::Sine(80, 1)}, .more_keys = R"("sensor": {"unit": "g"})"});
 }
 
-/// The `Regulator` holds it at 1 V, for which it takes 2 V.
+/// The `Regulator` holds it at 1 V, for which it takes 2 V. With each new host it is cold at once, and the law then adds
+/// to those 2 V.
 test::RigModule Heater() {
   return {.type = 17,
           .serial = 8,
-          .inputs = {test::Loop(0, 0.5, 0, {test::Lag(2)})},
+          .inputs = {test::Loop(0, 0.5, 0, {test::Lag(1)})},
           .dac_outputs = 1,
           .dac_rate_hz = 10'000,
           .channels = {{.name = "Нагреватель"}},
@@ -56,8 +57,8 @@ void WriteInstrumentSettings() {
     s.input_channel_id = server::AdcChannelId(heater.type, heater.serial, 0);
     s.output_channel = 2;
     s.pid_mode = s.use_p = s.use_i = 1;
-    s.kp = 0.7;
-    s.ki = 0.1;
+    s.kp = 0.5;
+    s.ki = 0.15;
     s.set_value = 1000;
     s.out_max = 5000;
   });
