@@ -28,6 +28,8 @@ class TimedStart {
   void Await(const DeviceAddress& module, bool stands_alone) { modules_[module] = {.stands_alone = stands_alone}; }
   /// Until it is known when it began, its samples have no time.
   bool Awaits(const DeviceAddress& module) const;
+  /// Somebody holds all modules, and they can't wait for that time.
+  void EndAtOnce() { is_in_vain_ = true; }
   /// Nothing more is read from it.
   void GiveUp(const DeviceAddress& module);
 
@@ -61,6 +63,7 @@ class TimedStart {
   double all_answered_s_;
   double first_began_s_ = kNever;
   double first_seen_s_ = kNever;
+  bool is_in_vain_ = false;
 };
 
 }  // namespace qelora::acqserver

@@ -247,6 +247,20 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhileSomebodyHoldsOneOfThemExclusively) {
   }
 }
 
+TEST_F(TwoClocks, KeepAStartThatWasGivenBeforeTheyCame) {
+  receiver_ahead_s_ = 0;
+  client_->PointAllInfo().status = 0;
+  rig_.UnplugAll();
+  client_->WaitForNoChannel("Sig_1_1");
+  const double start_s = std::ceil(SourceTimeAt(test::TraceClock())) + 7;
+  client_->SetStartUTCTime(start_s);
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() == start_s; }));
+  rig_.Rewrite({Module(1, ""), modules_[1]});
+  client_->WaitForChannel("Sig_2_1");
+  ExpectOneTime("the timed start");
+  EXPECT_EQ(client_->GetStartTime(), start_s);
+}
+
 TEST_F(TwoClocks, BeginAtTheComputersTimeWhereNoneHasAReceiverAndSomebodyHoldsOne) {
   constexpr int kHeld = 1;
   receiver_ahead_s_ = 0;
