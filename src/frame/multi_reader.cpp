@@ -149,7 +149,7 @@ bool CThreadDataportmulti::IsDue(bool slow) {
 }
 
 void CThreadDataportmulti::FollowSetBack(TimeBase& base, const dataport::ChannelCursor& missing) {
-  const double now_s = port().CurrentTime(missing.index());
+  const double now_s = port().CurrentTime(missing.index(), 0);
   // A step ends up to half a sample ahead of its channel.
   const double lead_s = kLongestLeadS + 0.5 / missing.RateHz();
   const bool is_out_of_reach = now_s > 0 && base.LastEnd() > now_s + lead_s;
