@@ -89,14 +89,17 @@ bool Recorder::IsFarAhead() const {
   const auto is_near = [&](const Row& row) {
     return has_samples(row) && NextEnd(row) - row.step_s <= *row.newest_s + kFarS;
   };
-  return std::ranges::any_of(rows_, has_samples) && std::ranges::none_of(rows_, is_near);
+  const auto is_set_back = [&](const Row& row) { return has_samples(row) && *row.newest_s + kFarS < row.reached_s; };
+  return std::ranges::any_of(rows_, is_set_back) && std::ranges::none_of(rows_, is_near);
 }
 
 double Recorder::LookAtTimes() {
   std::optional<double> latest_s;
   for (int index = 0; index < std::ssize(rows_); ++index) {
-    rows_[index].newest_s = source_.NewestTime(index);
-    latest_s = std::max(latest_s, rows_[index].newest_s);
+    Row& row = rows_[index];
+    row.newest_s = source_.NewestTime(index);
+    row.reached_s = std::max(row.reached_s, row.newest_s.value_or(0));
+    latest_s = std::max(latest_s, row.newest_s);
   }
   return latest_s ? *latest_s : source_.ServerTime();
 }

@@ -206,6 +206,18 @@ TEST(Recorder, ARowOutOfServiceOrFarBehindGivesGapsAndHoldsNobodyUp) {
   EXPECT_EQ(desk.RunTo(40).size(), 3);
 }
 
+TEST(Recorder, ARowThatStandsStillIsNotTakenForOneSetBackWhileTheOthersAreAway) {
+  Desk desk(std::vector(2, Desk::Input{Kind::kDc, Cosine(0, 5), 100}), 1);
+  desk.inputs[1].stalls_at_s = 5;
+  EXPECT_EQ(desk.RunTo(40).size(), 37);
+  desk.inputs[0].is_in_service = false;
+  EXPECT_TRUE(desk.RunTo(41).empty());
+  EXPECT_FALSE(desk.recorder->IsFarAhead());
+  desk.inputs[1].stalls_at_s = 1;
+  EXPECT_TRUE(desk.RunTo(42).empty());
+  EXPECT_TRUE(desk.recorder->IsFarAhead());
+}
+
 TEST(Recorder, AChannelThatBeginsLateGetsNoPointsForTheTimeBefore) {
   Desk desk({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100, .stalls_at_s = 0}}, 1);
   EXPECT_EQ(desk.RunTo(5).size(), 0);
