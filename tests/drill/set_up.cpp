@@ -32,8 +32,8 @@ test::RigModule Accelerometer() {
       {.type = 12, .serial = 7, .inputs = {test::Sine(80, 1)}, .more_keys = R"("sensor": {"unit": "g"})"});
 }
 
-/// The `Regulator` holds it at 1 V, for which it takes 2 V. With each new host it is cold at once, and the law then adds
-/// to those 2 V.
+/// The `Regulator` holds it at 1 V, for which it takes 2 V. With each new host it is cold at once, and the law then
+/// adds to those 2 V.
 test::RigModule Heater() {
   return {.type = 17,
           .serial = 8,
