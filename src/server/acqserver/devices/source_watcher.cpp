@@ -61,7 +61,8 @@ void SourceWatcher::Ask(std::unique_lock<std::mutex>& lock, const DeviceAddress&
   const bool has_answered = QxGetInfo(module.type, module.dsp, &block) == kOk;
   const double answered_s = UptimeSeconds();
   lock.lock();
-  if (!has_answered || module_ != module || !HasSource(block)) return;
+  // One that somebody holds exclusively repeats what it told last.
+  if (!has_answered || module_ != module || !HasSource(block) || block.exclusive != 0) return;
   const bool has_ptp = (block.device_code & kHasPtp) != 0;
   seconds_.Note(asked_s, answered_s, static_cast<std::uint8_t>(has_ptp ? block.device_clock_s : block.clock_status));
   is_heard_ = true;

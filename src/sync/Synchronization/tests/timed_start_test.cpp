@@ -247,6 +247,29 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhileSomebodyHoldsOneOfThemExclusively) {
   }
 }
 
+TEST_F(TwoClocks, KeepToTheReceiversTimeWhileSomebodyHoldsItsModule) {
+  constexpr int kHeld = 1;
+  const test::RigModule held = test::OnUsb({.type = 17,
+                                            .serial = 2,
+                                            .rate_hz = kRateHz,
+                                            .bits = 32,
+                                            .inputs = {test::Ramp()},
+                                            .more_keys = modules_[0].more_keys,
+                                            .trace = modules_[1].trace});
+  full_scale_[kHeld] = 1 << 23;
+  client_->PointAllInfo().status = 0;
+  rig_.UnplugAll();
+  client_->WaitForNoChannel("Sig_1_1");
+  rig_.Rewrite({Module(1, ""), held});
+  client_->WaitForChannel("Sig_2_1");
+  StartAtASecond();
+  ASSERT_EQ(qxadc::QxOpen(17, kHeld) | qxadc::QxExclusive1Open(17, kHeld), qxadc::kOk);
+  test::RunEventsFor(std::chrono::seconds(4));
+  StartAtASecond();
+  ExpectOneTime("a timed start", 0.01);
+  ASSERT_EQ(qxadc::QxExclusive1Close(17, kHeld) | qxadc::QxClose(17, kHeld), qxadc::kOk);
+}
+
 TEST_F(TwoClocks, KeepAStartThatWasGivenBeforeTheyCame) {
   receiver_ahead_s_ = 0;
   client_->PointAllInfo().status = 0;
