@@ -127,6 +127,7 @@ class CThreadDataport : public CCustomThreadDataport {
   dataport::ChannelCursor CursorInList(int channel) const;
   /// Learns how far all channels have got. False when the server is gone.
   bool Poll();
+  void BeginAnew() override { SyncTime(); }
   /// Whether a channel that has to be there gives no signal.
   bool IsAnyAway() const;
   bool IsAnyValueless() const;

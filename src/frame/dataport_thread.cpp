@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace qelora::frame {
 
@@ -41,6 +42,17 @@ float CCustomThreadDataport::RateOf(const dataport::ChannelCursor& cursor) const
   if (cursor.IsInPlace()) return cursor.RateHz();
   const auto known = std::ranges::find(listed_, *cursor.ref(), &Listed::ref);
   return known != listed_.end() ? known->rate_hz : cursor.RateHz();
+}
+
+void CCustomThreadDataport::BeginPass() {
+  const std::uint32_t time_zeros = port_.FollowTimeZeros();
+  const bool has_moved = std::exchange(time_zeros_, time_zeros) != time_zeros;
+  // The end of a record moves it too, but until its event comes the window still takes all for the record's.
+  if (has_moved && port_.IsFileGPS() == 0) BeginAnew();
+}
+
+void CCustomThreadDataport::BeginAnew() {
+  SetTime(std::floor(std::max(port_.CurrentTime(0), 0.0)));
 }
 
 bool CCustomThreadDataport::MarkInUse(int channel) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <cstdint>
 #include <vector>
 
 #include "frame/channel_list.h"
@@ -47,7 +48,7 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
   /// A publisher that writes its last samples anew takes its channel's time back for a moment only.
   static constexpr int kPollsUntilSetBack = 50;
 
-  explicit CCustomThreadDataport(dataport::CDataportCtrl& port) : port_(port) {}
+  explicit CCustomThreadDataport(dataport::CDataportCtrl& port) : port_(port), time_zeros_(port.TimeZeros()) {}
 
   dataport::CDataportCtrl& port() const { return port_; }
 
@@ -57,6 +58,10 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
   int CountListed() const { return listed_.empty() ? port_.QuanChan() : static_cast<int>(listed_.size()); }
   /// As it was last listed when the channel has left the list.
   float RateOf(const dataport::ChannelCursor& cursor) const;
+
+  /// Starts again at the channels' present time, before the first pass after a new time zero. Nothing that was read
+  /// before that joins what follows, however little the time has been set back.
+  virtual void BeginAnew();
 
   /// Tells the server that the channel is being read. False, with `ServerLost` on its way, when there is no server.
   bool MarkInUse(int channel);
@@ -71,7 +76,10 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
     float rate_hz;
   };
 
+  void BeginPass() final;
+
   dataport::CDataportCtrl& port_;
+  std::uint32_t time_zeros_;  ///< At the last pass.
   std::vector<Listed> listed_;
   int losses_in_a_row_ = 0;
   platform::Wakeup server_lost_{[this] { emit ServerLost(); }};

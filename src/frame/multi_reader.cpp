@@ -103,6 +103,11 @@ void CThreadDataportmulti::SetTime(double end_s) {
   for (TimeBase* base : {&fast_, &slow_}) base->Restart(end_s);
 }
 
+void CThreadDataportmulti::BeginAnew() {
+  SyncTime(0, start_rule_);
+  fast_.is_set_back = slow_.is_set_back = true;
+}
+
 CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
   bool any_active = false;
   for (ChannelRecord& record : records_) {

@@ -93,6 +93,7 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   };
 
   Next RunPass() override;
+  void BeginAnew() override;
   bool IsDue(bool slow);
   /// For each poll at which a channel has yet to reach the next block: starts again when its time has been set back.
   void FollowSetBack(TimeBase& base, const dataport::ChannelCursor& missing);

@@ -72,6 +72,7 @@ void CCustomQelThread::Work() {
     in_pass_ = true;
     idle_until_ = {};
     lock.unlock();
+    BeginPass();
     const Next next = RunPass();
     lock.lock();
     in_pass_ = was_held_ = false;

@@ -49,6 +49,8 @@ class CCustomQelThread {
 
   CCustomQelThread() = default;
   virtual Next RunPass() = 0;
+  /// Runs on the worker's thread before each `RunPass`.
+  virtual void BeginPass() {}
   /// For a pass that returns `kAfterPollInterval`, and knows that there is nothing to do before that time: the thread
   /// sleeps until then, but no longer than 0.2 s. A hold ends such a sleep, since it may have changed everything.
   void SleepUntil(Clock::time_point time) { idle_until_ = time; }

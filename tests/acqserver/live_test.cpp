@@ -1,4 +1,6 @@
 #include <csignal>
+#include <latch>
+#include <thread>
 
 #include "qxadc/qxadc.h"
 #include "scenario.h"
@@ -320,6 +322,27 @@ TEST(Live, AStartTimedByGpsMovesTimeZero) {
   EXPECT_GE(QDateTime::currentSecsSinceEpoch(), start_s);
   EXPECT_EQ(first.front(), 0);
   EXPECT_TRUE(IsRamp(first, client.MinLevel(0)));
+}
+
+TEST(Live, WhatAWorkerHasMadeOfOldSamplesIsNotPublishedAfterANewTimeZero) {
+  const Rig rig({.inputs = {Dc(1)}});
+  Client client;
+  Publisher publisher("Result", 1000);
+  const int channel = client.WaitForChannel("Result");
+  std::latch is_in_pass(1), has_moved(1);
+  std::jthread worker([&] {
+    publisher.FollowTimeZeros();
+    is_in_pass.count_down();
+    has_moved.wait();
+    publisher.PutData(0, 100, std::vector(10, 1.0f));
+    publisher.FollowTimeZeros();
+    publisher.PutData(0, 0.1, std::vector(10, 2.0f));
+  });
+  is_in_pass.wait();
+  client.StartAnew();
+  has_moved.count_down();
+  EXPECT_EQ(client.ReadAt(channel, 0.1, 1), std::vector{2.0f});
+  EXPECT_EQ(client.CurrentTime(channel), 0.1);
 }
 
 void ExpectTimedStart(Client& client) {

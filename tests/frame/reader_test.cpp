@@ -530,6 +530,20 @@ TEST_F(Reader, BringsABlockAgainWhoseHandlerMayHaveReadMoreOfANeighbour) {
   }
 }
 
+TEST_F(Reader, BeginsAnewAtANewTimeZeroHoweverSoonThatComes) {
+  Publisher copy("copy", 25'000);
+  CThreadDataport copier(client_);
+  copier.Start({}, [&](const Block& block) { copy.PutData(0, block.end_s, block.samples[0]); });
+  Start({.channels = {client_.WaitForChannel("copy")}});
+  ASSERT_TRUE(WaitForBlocks(1));
+  client_.StartAnew();
+  ASSERT_TRUE(WaitForBlocks(blocks_.size() + 1));
+  const auto last_before = std::ranges::adjacent_find(blocks_, std::greater(), &Block::end_s);
+  ASSERT_NE(last_before, blocks_.end()) << "it waited until the old time came again";
+  EXPECT_LT(last_before[1].end_s, 0.5);
+  EXPECT_FALSE(last_before[1].continues);
+}
+
 class MultiReader : public testing::Test {
  protected:
   MultiReader() {
@@ -619,6 +633,20 @@ TEST_F(MultiReader, GoesOnAfterABreakWhenItsChannelsTimeIsSetBack) {
     reader_.Pause();
     calls_.clear();
   }
+}
+
+TEST_F(MultiReader, BeginsAnewAfterABreakAtANewTimeZeroHoweverSoonThatComes) {
+  ASSERT_TRUE(reader_.SetChannel(0));
+  reader_.SyncTime(0, StartRule::kTenth);
+  reader_.Resume();
+  ASSERT_TRUE(WaitForCalls(0, 1));
+  client_.StartAnew();
+  const std::vector<ChannelRecord>& calls = calls_[0];
+  ASSERT_TRUE(WaitForCalls(0, calls.size() + 1));
+  const auto last_before = std::ranges::adjacent_find(calls, std::greater(), &ChannelRecord::block_time_s);
+  ASSERT_NE(last_before, calls.end()) << "it waited until the old time came again";
+  EXPECT_LT(last_before[1].block_time_s, 0.5);
+  EXPECT_EQ(last_before[1].result, dataport::ReadCode::kHasNan);
 }
 
 TEST_F(MultiReader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {

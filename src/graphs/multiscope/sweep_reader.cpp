@@ -49,6 +49,11 @@ void SweepReader::SetTime(double end_s) {
   pulse_time_s_ = end_s;
 }
 
+void SweepReader::BeginAnew() {
+  next_end_.reset();
+  pulse_time_s_ = 0;
+}
+
 SweepReader::Next SweepReader::RunPass() {
   const Sources& sources = plan_.sources;
   const bool is_current = FollowChannels();

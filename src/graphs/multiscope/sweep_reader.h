@@ -35,6 +35,7 @@ class SweepReader : public frame::CCustomThreadDataport {
 
  private:
   Next RunPass() override;
+  void BeginAnew() override;
   /// False while the first channel has another rate than the plan, which the window is yet to renew.
   bool FollowChannels();
   /// Whether a window's channel is there, and of the first window's kind.

@@ -225,7 +225,9 @@ void LiveSource::StartDevices(bool resumes) {
   demo_.reset();
   const StartPlan plan = time_base_.PlanStart(resumes, devices_.HasTimeSource());
   if (plan.moves_time_zero) {
+    const auto lock = ListLock::Await(state_);
     table_.Clear();
+    state_.ledger().time_zeros.Add(1);
     told_ahead_s_.clear();
     ahead_s_ = 0;
   }

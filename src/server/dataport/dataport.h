@@ -210,6 +210,12 @@ class CDataportCtrl : public QObject {
   int IsFileGPS() const;
   /// Time zero in seconds since 1970.
   double GetStartTime() const;
+  /// Changes whenever the channels have begun at a new time zero, as with a timed start: a time before that and one
+  /// after it cannot be compared.
+  std::uint32_t TimeZeros() const;
+  /// The same for a worker before each of its passes. What its thread publishes from then on has been made of samples
+  /// since that time zero, and is forgotten with them when it comes after the next one.
+  std::uint32_t FollowTimeZeros() const;
   /// Time zero as the computer's clock would name it now: `GetStartTime` plus the steps that the clock has made since.
   /// Add a channel time to label a moment. The same as `GetStartTime` where a record, GPS or time codes give the time.
   double StartTimeByClock() const;

@@ -88,6 +88,10 @@ double CDataportCtrl::GetStartTime() const {
   return PointAllInfo().start_time.InSeconds();
 }
 
+std::uint32_t CDataportCtrl::TimeZeros() const {
+  return parts_->connection.state().ledger().time_zeros;
+}
+
 double CDataportCtrl::WorkingTime() const {
   if (server::InFileMode(PointAllInfo())) return PointAllInfo().ReaderPosition;
   if (PointAllInfo().start_time.seconds == 0) return ClockSeconds();

@@ -52,6 +52,9 @@ struct ClientLedger {
   SharedWord<std::uint32_t> held_up_server;
   /// Time zero by `UptimeSeconds`, which no step of the computer's clock moves.
   SharedWord<double> time_zero_uptime_s;
+  /// How often the modules' channels have begun at a new time zero, which forgets all samples. The server counts after
+  /// that, while it holds all the locks.
+  SharedWord<std::uint32_t> time_zeros;
   /// Non-zero when `start_time` and the channels' times come from GPS or time codes, not from the computer's clock.
   SharedWord<std::int32_t> has_outside_time;
   /// Window of the control that last set `StopRequest`. The request ends if that dies while connected.

@@ -1,5 +1,6 @@
 #include "support/client/client.h"
 
+#include <QDateTime>
 #include <QDeadlineTimer>
 #include <algorithm>
 #include <cmath>
@@ -61,6 +62,14 @@ void Client::WaitUntil(int channel, double time_s) {
 double Client::WaitSeconds(int channel, double seconds) {
   WaitUntil(channel, std::max(0.0, CurrentTime(channel)) + seconds);
   return CurrentTime(channel);
+}
+
+void Client::StartAnew() {
+  WaitUntil(0, 2);
+  const std::uint32_t before = TimeZeros();
+  SetStartUTCTime(QDateTime::currentSecsSinceEpoch() + 2);
+  Require(WaitFor([&] { return TimeZeros() != before; }), "time zero does not move");
+  WaitUntil(0, 0.5);
 }
 
 std::vector<float> Client::ReadAt(int channel, double time_s, int size, int decade) {

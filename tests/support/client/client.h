@@ -30,6 +30,10 @@ class Client : public dataport::CDataportCtrl {
   /// Waits until the channel's time has advanced by so much, and returns the time reached.
   double WaitSeconds(int channel, double seconds);
 
+  /// Moves time zero by a timed start, so soon after the last one that the time is set back by little. Returns when the
+  /// modules have run for half a second from there.
+  void StartAnew();
+
   /// The block that ends at `time_s`, as soon as it is there. NaN is delivered like any value.
   std::vector<float> ReadAt(int channel, double time_s, int size, int decade = 0);
   /// The same where a test may be held up for longer than a fast channel's ring lasts, and can ask for a later block:

@@ -406,6 +406,14 @@ TEST_F(Filtration, GoesOnWhenItsSourcesTimeIsSetBack) {
   }
 }
 
+TEST_F(Filtration, BeginsAnewAtANewTimeZeroHoweverSoonThatComes) {
+  const RunningDialog<MainDialog> window;
+  client_.WaitUntil(client_.WaitForChannel("Фильтр 1"), 1);
+  client_.StartAnew();
+  client_.WaitUntil(0, 1.5);
+  EXPECT_GT(client_.CurrentTime(client_.WaitForChannel("Фильтр 1")), 0.5) << "it waits until the old time comes again";
+}
+
 TEST_F(Filtration, FiltersARecordFromItsStartAndAgainAfterASeek) {
   RunningDialog<MainDialog> window;
   window.Edit([](Settings& s) { s.filters[0].stages.low_pass_on = 1; });
