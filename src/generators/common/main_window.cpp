@@ -212,11 +212,9 @@ void MainWindow::SetUpGenerator() {
 void MainWindow::Tick() {
   // Channel -1 marks no channel as being read.
   if (data_.InstanceNumber() > 0 && data_.NumFileUsed(-1) == dataport::UseCode::kServerLost) return LoseServer();
-  if (IsRunning()) {
-    // A paused law reads nothing, and must not look hung to the server's watchdog.
-    data_.Frequency(0);
-    return;
-  }
+  // The server's watchdog counts any data call. Beside a paused law, or while the generator is away, no other may come.
+  for (dataport::CDataportCtrl* connection : {&data_, &publisher_}) connection->CurrentSample(0);
+  if (IsRunning()) return;
   PollChildProcesses();
   RefreshSensors();
   ShowSigns();

@@ -12,6 +12,8 @@
 #include "generators/sweepshake/profile_chart.h"
 #include "generators/sweepshake/project_file.h"
 #include "platform/files.h"
+#include "platform/program.h"
+#include "platform/text.h"
 #include "server/pathctl/suite_files.h"
 #include "server/shared/channel_kind.h"
 #include "server/shared/shared_state.h"
@@ -245,6 +247,22 @@ TEST_F(SweepWindow, TheGeneratorIsGivenBackAndTakenAtOnce) {
   Press("start");
   EXPECT_TRUE(window_->IsRunning());
   EXPECT_FALSE(Table("channels").isVisible());
+}
+
+TEST_F(SweepWindow, TheServerSeesBothItsConnectionsAtWorkWhileTheGeneratorIsOff) {
+  Open();
+  Press("control");
+  Choose("generators", 0, 3, "Выключен");
+  const auto state = server::SharedState::Open();
+  int connections = 0;
+  for (const server::ClientSlotS& slot : state->info().ClientSlot) {
+    const bool is_own = platform::ReadField(slot.program_path).endsWith(platform::ProgramName().toLower());
+    if (!is_own || slot.state != server::SlotState::kConnected) continue;
+    ++connections;
+    const std::int32_t calls = slot.activity;
+    EXPECT_TRUE(test::WaitFor([&] { return slot.activity != calls; })) << "its watchdog would take it for hung";
+  }
+  EXPECT_EQ(connections, 2);
 }
 
 TEST_F(SweepWindow, ItsReferencesGoByTheClockOfTheOutputThatIsChosen) {
