@@ -196,11 +196,15 @@ void MainWindow::SwitchGenerator(const std::optional<GENERATORINFO>& output) {
   SetUpGenerator();
 }
 
-void MainWindow::SetUpGenerator() {
+void MainWindow::SetRates() {
   NoteRateChange(generator_.SetOutputRate(), "Частота дискретизации генератора установлена 100 кГц",
                  OutputRateFailure());
   NoteRateChange(generator_.SetInputRate(), "Частота дискретизации измерительных каналов установлена 25 кГц",
                  InputRateFailure());
+}
+
+void MainWindow::SetUpGenerator() {
+  SetRates();
   if (generator_.Held()) {
     if (program_.published_channels > 0) publisher_.ConnectVrtCh(program_.published_channels);
     host_.SetPort(std::make_unique<ServerPort>(data_, publisher_, *generator_.Held()));

@@ -173,6 +173,7 @@ class MainWindow : public QMainWindow, public TestSource {
   void ListenForEmergencyKey();
   void KeepStopWithinReach(QObject* watched, QEvent* event);
   void SwitchGenerator(const std::optional<GENERATORINFO>& output);
+  void SetRates();
   void SetUpGenerator();
   void Tick();
   void RefreshSensors();

@@ -69,6 +69,9 @@ std::vector<JournalEntry> MainWindow::Refusals() {
     if (!step.setup.is_ready()) refusals.push_back(step.setup.refusal);
   }
   if (!refusals.empty()) return refusals;
+  // A record that has been played leaves the modules at the rates of devices.cfg.
+  SetRates();
+  OnIdle();  // The program's own check goes by them.
   if (const std::optional<JournalEntry> refusal = CheckTest()) return {*refusal};
   return CheckChannels();
 }

@@ -167,6 +167,17 @@ TEST_F(RandomWindow, AProfileKeepsItsLinesWhileTheModuleRunsAtAnotherRate) {
   EXPECT_EQ(Saved().profile.lines, 16384);
 }
 
+TEST_F(RandomWindow, AStartSetsTheRatesAgainThatHaveChangedSinceTheProgramBegan) {
+  Open();
+  OpenExample(1);
+  test::Client client;
+  client.SetFrequency(0, 50'000);
+  ASSERT_TRUE(test::WaitFor([&] { return client.Frequency(0) == 50'000; }));
+  Press("start");
+  EXPECT_TRUE(window_->IsRunning());
+  EXPECT_EQ(client.Frequency(0), 25'000);
+}
+
 TEST_F(RandomWindow, EnterGoesDownRowByRowAndOnlyAToneWithoutAnAmplitudeIsDropped) {
   Open();
   OpenExample(1);
