@@ -94,6 +94,8 @@ TEST(FileMode, AnOutputThatIsAskedForInARecordIsThereAfterwardsAndHoldsNobodyUpM
   client.SetChanDac(0);
   EXPECT_LT(std::chrono::steady_clock::now() - asked_at, std::chrono::seconds(3));
   info.ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(test::WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kLive; }));
+  EXPECT_EQ(info.dac_requests_changed, server::ChangeFlag::kDone) << "a second start would interrupt the live data";
   EXPECT_TRUE(test::WaitFor([&] { return client.Kind(client.IdChanDac(0)) == ChannelKind::kDac; }));
 }
 

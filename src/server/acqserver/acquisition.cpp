@@ -38,7 +38,10 @@ void Acquisition::FollowReaderMode() {
   const auto lock = ListLock::Await(state_);
   playback_.reset();
   info.ReaderCommand = PlaybackCommand::kIdle;
+  // This start serves the outputs that were taken or given back during the record, too: they need no second one.
+  info.dac_requests_changed.Change(ChangeFlag::kRequested, ChangeFlag::kRebuilding);
   live_.Resume();
+  info.dac_requests_changed.Change(ChangeFlag::kRebuilding, ChangeFlag::kDone);
   info.ReaderMode.Change(mode, PlaybackMode::kLive);
   NotifyClients(state_, Notice::kFileMode, 0);
   NotifyClients(state_, Notice::kModify, kListRebuilt);
