@@ -65,8 +65,10 @@ void Output::Silence() {
 }
 
 bool Output::CompleteCycle(double from_s, double to_s) {
+  const platform::Clock::SteadyTime looked_at = clock_.Now();
   Watch();  // The process may have stood still, or the modules restarted, while the law was reading.
-  last_cycle_ = clock_.Now();
+  // Another stop may follow at once, and must count. But the silence after an interruption takes its time.
+  last_cycle_ = interrupted_ ? clock_.Now() : looked_at;
   last_data_s_ = to_s;
   is_cycling_ = !link_lost_;
   OpenIfQuiet();

@@ -118,6 +118,13 @@ TEST_F(ShakerOutput, EveryKindOfInterruptionSilencesAndDisturbsUntilANewDriveIsH
   }
 }
 
+TEST_F(ShakerOutput, AStopJustAfterTheLookForOneLosesTheLinkToo) {
+  Cycle(0.2);
+  stand_.DelayAttenuator(6);  // It is about to be opened.
+  Cycle(0.2);
+  EXPECT_TRUE(output_.IsLinkLost());
+}
+
 TEST_F(ShakerOutput, ARestIsNoInterruptionButItsSilenceIsNoData) {
   Cycle(0.5);
   const double start_s = In(0.5);
