@@ -120,12 +120,14 @@ void Generator::TakeFree() {
   }
   if (!chosen) return;
   Take(*chosen);
-  port_.SetAttenuation(chosen->dac_channel, 1);
+  if (held_) port_.SetAttenuation(held_->dac_channel, 1);
 }
 
 void Generator::Take(const GENERATORINFO& output) {
-  const std::optional<GENERATORINFO> before = std::exchange(held_, output);
   port_.SetChanDac(output.dac_channel);
+  // Refused, as while a stopped program keeps a lock. The code is the same when the output only comes late.
+  if (port_.IsFreeChanDac(output.dac_channel) == 0) return;
+  const std::optional<GENERATORINFO> before = std::exchange(held_, output);
   // Last, as that may be the same place: free for a moment, a program that waits for an output would take it too.
   if (before) port_.RemChanDac(before->dac_channel);
 }

@@ -45,7 +45,7 @@ class Generator {
   /// Takes a free output that has an attenuator, if there is one. Those without go into the system's journal. When none
   /// is free but the module of one is away, it waits a little for that to come back.
   void TakeFree();
-  /// Takes this output, and gives back the one that it held.
+  /// Takes this output, and gives back the one that it held. That stays when the server refuses this one.
   void Take(const GENERATORINFO& output);
   void Release();
 

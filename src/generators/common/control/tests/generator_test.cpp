@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "qxadc/qxadc.h"
+#include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/rig.h"
+#include "support/stopped_holder.h"
 #include "support/wait.h"
 
 namespace qelora::shaker {
@@ -36,6 +38,22 @@ TEST(Generator, LeavesAloneAModuleThatHasTakenTheNumberOfItsOwn) {
   EXPECT_EQ(qxadc::QxGetFreqDAC(15, 0, &rate_hz), qxadc::kOk);
   EXPECT_EQ(rate_hz, 50'000);
   client.Start();
+}
+
+TEST(Generator, HoldsNoOutputThatTheServerRefuses) {
+  const test::Rig rig({.inputs = {test::Dc(0)}, .dac_outputs = 1});
+  dataport::CDataportCtrl port;
+  ASSERT_EQ(port.ConnectDac(-1), 0);
+  Generator generator(port);
+  const GENERATORINFO output = generator.List().at(0);
+  const auto state = server::SharedState::Open();
+  {
+    const test::StoppedHolder stopped_program(state->ledger().table_mutex);
+    generator.Take(output);
+    EXPECT_FALSE(generator.Held().has_value());
+  }
+  generator.Take(output);
+  EXPECT_TRUE(generator.Held().has_value());
 }
 
 }  // namespace
