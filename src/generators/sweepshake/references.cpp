@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "generators/common/control/output.h"
+
 namespace qelora::sweepshake {
 namespace {
 
@@ -21,6 +23,8 @@ void References::Publish(shaker::Port& port, double start_s, std::span<const flo
 
 void References::KeepAhead(shaker::Port& port) {
   const std::optional<double> now_s = port.Time(port.Echo());
+  // Nothing is written so far ahead: the output, or the time by which it goes, is another one.
+  if (now_s && written_s_ > *now_s + shaker::Output::kMostAheadS) Forget();
   if (now_s && *now_s + kSilenceAheadS > written_s_ + kShortestSilenceS) AddSilence(port, *now_s + kSilenceAheadS);
 }
 

@@ -4,6 +4,7 @@
 
 #include "dsp/statistics.h"
 #include "generators/sweepshake/frequency_curves.h"
+#include "generators/sweepshake/references.h"
 #include "generators/sweepshake/sweep_law.h"
 #include "server/dataport/codes.h"
 #include "support/shaker/stand.h"
@@ -687,6 +688,29 @@ TEST(SweepLaw, ATestThatStopsInALaterPassShowsNoLevelOfTheWayBack) {
     for (int point = 0; point < kGridPoints; ++point) {
       ASSERT_NEAR(curves.Level(0)[point] / profile.level[point], 1, 0.1) << curves.Grid().At(point);
     }
+  }
+}
+
+/// A stand whose time can be set back.
+struct SetBackStand : test::ShakerStand {
+  std::optional<double> Time(shaker::ChannelId channel) override {
+    const std::optional<double> time_s = ShakerStand::Time(channel);
+    return time_s ? std::optional(*time_s - set_back_s) : std::nullopt;
+  }
+  void Publish(int /*index*/, double end_s, std::span<const float> /*samples*/) override { published_until_s = end_s; }
+
+  double set_back_s = 0;
+  double published_until_s = 0;
+};
+
+TEST(References, GoOnAtOnceWhenTheOutputsTimeIsSetBack) {
+  SetBackStand stand;
+  stand.Pass(10);
+  References references;
+  for (const double set_back_s : {0, 11}) {
+    stand.set_back_s = set_back_s;
+    references.KeepAhead(stand);
+    EXPECT_EQ(stand.published_until_s, stand.Time(stand.Echo()).value() + 1) << set_back_s;
   }
 }
 
