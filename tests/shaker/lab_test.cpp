@@ -4,7 +4,9 @@
 
 #include "automation/Regulator/settings.h"
 #include "dsp/statistics.h"
+#include "platform/text.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/server_info.h"
 #include "shaker_recorder.h"
 #include "support/client/client.h"
 #include "support/devices/devices.h"
@@ -151,6 +153,18 @@ TEST_P(Laboratory, NothingThatHappensInItRaisesOrEndsARunningTest) {
          for (const qint64 process : processes) EXPECT_TRUE(test::Suspend(process));
          test::RunEventsFor(8s);
          for (const qint64 process : processes) ::kill(static_cast<pid_t>(process), SIGCONT);
+       },
+       true},
+      {"a record is played",
+       [&] {
+         test::WriteFile(test::ScratchPath("sig0001.anp"), "played\nFRQ 500\n");
+         test::WriteFile(test::ScratchPath("sig0001.ana"), QByteArray(4000, 0));
+         server::ServerInfoS& info = client.PointAllInfo();
+         EXPECT_TRUE(platform::WritePathField(info.ReaderFolder, test::ScratchPath("")));
+         info.ReaderMode = server::PlaybackMode::kEnter;
+         EXPECT_TRUE(program.WaitForText("resume_question", "Возобновить?"));
+         info.ReaderMode = server::PlaybackMode::kLeave;
+         EXPECT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 0; }));
        },
        true},
   };

@@ -36,7 +36,7 @@ constexpr bool HasCutPeaks(ReadResult read) {
 }
 
 /// All that a control law knows of the world: one output, and the channels that it reads and publishes. Times are
-/// those of the output, and a block is named by the time just after its last sample.
+/// those of the output, which never begin anew, and a block is named by the time just after its last sample.
 class Port {
  public:
   virtual ~Port() = default;

@@ -1,5 +1,9 @@
 #include "generators/common/control/server_port.h"
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 #include "server/dataport/dataport.h"
 
 namespace qelora::shaker {
@@ -7,7 +11,11 @@ namespace qelora::shaker {
 using dataport::Code;
 
 ServerPort::ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& publisher, const GENERATORINFO& output)
-    : data_(data), publisher_(publisher), dac_channel_(output.dac_channel), echo_(output.id) {}
+    : data_(data),
+      publisher_(publisher),
+      dac_channel_(output.dac_channel),
+      echo_(output.id),
+      time_zeros_(data.TimeZeros()) {}
 
 void ServerPort::HoldSettings(const std::vector<CHANNELINFO>& rows) {
   held_rates_hz_ = {OutputRate(), Rate(echo_)};
@@ -33,22 +41,38 @@ MeasuringRange ServerPort::Range(ChannelId channel) {
 }
 
 std::optional<double> ServerPort::Time(ChannelId channel) {
+  const double time_zero_s = TimeZero();
   const std::optional<int> index = data_.FindChannelById(channel);
   const double time_s = index ? data_.CurrentTime(*index, EchoIndex()) : -1;
-  return time_s >= 0 && data_.ChannelId(*index) == channel ? std::optional(time_s) : std::nullopt;
+  // At a new time zero the server forgets the samples first, and then counts it.
+  const bool is_there = time_s >= 0 && data_.CurrentTime(*index) > 0 && data_.ChannelId(*index) == channel;
+  if (!is_there || TimeZero() != time_zero_s) return std::nullopt;
+  const double port_time_s = time_zero_s + time_s;
+  if (channel == echo_) {
+    const std::lock_guard lock(time_mutex_);
+    latest_s_ = std::max(latest_s_, port_time_s);
+  }
+  return port_time_s;
 }
 
 bool ServerPort::Fetch(ChannelId channel, double end_s, std::span<float> samples) {
+  const double time_zero_s = TimeZero();
   const std::optional<int> index = data_.FindChannelById(channel);
   if (!index) return false;
-  const double own_end_s = end_s - data_.ClockLag(*index, EchoIndex(), end_s);
+  const double server_end_s = end_s - time_zero_s;
+  const double own_end_s = server_end_s - data_.ClockLag(*index, EchoIndex(), server_end_s);
   // The list may shift under the read.
-  return data_.GetData(*index, 0, own_end_s, samples) >= Code::kOk && HasHeldSettings(channel, *index) &&
-         data_.ChannelId(*index) == channel;
+  const bool is_read = data_.GetData(*index, 0, own_end_s, samples) >= Code::kOk && HasHeldSettings(channel, *index) &&
+                       data_.ChannelId(*index) == channel && TimeZero() == time_zero_s;
+  // The server gives zeros for what lies before its time zero.
+  const bool begins_before = static_cast<double>(samples.size()) > own_end_s * data_.Frequency(*index);
+  if (is_read && time_zero_s > 0 && begins_before) samples.front() = std::numeric_limits<float>::quiet_NaN();
+  return is_read;
 }
 
 double ServerPort::Origin() {
-  return data_.OriginTime(EchoIndex());
+  const double time_zero_s = TimeZero();
+  return time_zero_s + data_.OriginTime(EchoIndex());
 }
 
 double ServerPort::OutputRate() {
@@ -62,7 +86,15 @@ ChannelId ServerPort::Published(int index) {
 }
 
 void ServerPort::Publish(int index, double end_s, std::span<const float> samples) {
-  publisher_.PutData(index, end_s, samples);
+  publisher_.PutData(index, end_s - TimeZero(), samples);
+}
+
+double ServerPort::TimeZero() {
+  const std::lock_guard lock(time_mutex_);
+  const std::uint32_t time_zeros = data_.FollowTimeZeros();
+  // Whole seconds are whole samples at every rate.
+  if (std::exchange(time_zeros_, time_zeros) != time_zeros) time_zero_s_ = std::floor(latest_s_) + 1;
+  return time_zero_s_;
 }
 
 int ServerPort::EchoIndex() const {
@@ -71,7 +103,9 @@ int ServerPort::EchoIndex() const {
 
 int ServerPort::Write(double end_s, std::span<const float> millivolts) {
   if (!HasOutput() || !HasHeldOutputRates()) return dataport::WriteCode::kOutOfTime;
-  return data_.PutData(dac_channel_, end_s, millivolts);
+  const double server_end_s = end_s - TimeZero();
+  if (server_end_s <= 0) return dataport::WriteCode::kOutOfTime;
+  return data_.PutData(dac_channel_, server_end_s, millivolts);
 }
 
 bool ServerPort::SetAttenuation(float factor) {

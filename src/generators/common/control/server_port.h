@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QString>
+#include <cstdint>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -47,6 +49,9 @@ class ServerPort : public Port {
   int Write(double end_s, std::span<const float> millivolts) override;
   bool SetAttenuation(float factor) override;
 
+  /// Where the server's time zero lies in the port's time. The server's time begins anew at 0 when a record is closed,
+  /// and with a timed start; the port's goes on, so that to a law this is a restart of the modules like any other.
+  double TimeZero();
   /// Negative when it is not listed.
   int EchoIndex() const;
   /// Whether the output's number still means the output that it meant at first.
@@ -61,6 +66,11 @@ class ServerPort : public Port {
   std::map<ChannelId, SensorSettings> held_sensors_;
   /// Of the output and of its echo.
   std::optional<std::pair<double, double>> held_rates_hz_;
+  std::mutex time_mutex_;  ///< Of the next three.
+  std::uint32_t time_zeros_;
+  double time_zero_s_ = 0;
+  /// How far the output had come when it was last asked.
+  double latest_s_ = 0;
 };
 
 }  // namespace qelora::shaker

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "generators/common/control/output.h"
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/rig.h"
@@ -61,6 +62,31 @@ TEST(ServerPort, TellsABlockWithMissingSamplesFromOneThatIsRefused) {
   samples.resize(400);
   EXPECT_EQ(port.Read(port.Published(0), end_s, samples), ReadResult::kWhole);
   EXPECT_EQ(port.Read(port.Published(0), end_s + 1, samples), ReadResult::kRefused);
+}
+
+TEST(ServerPort, ItsTimeGoesOnWhenTheServersBeginsAnew) {
+  const test::Rig rig(test::RigModule{.serial = 1, .inputs = {test::Dc(0)}, .dac_outputs = 1});
+  dataport::CDataportCtrl data;
+  ASSERT_EQ(data.ConnectDac(0), 0);
+  ChannelId echo = 0;
+  data.IdChanDac(0, &echo);
+  test::Publisher publisher("first", 1000);
+  ServerPort port(data, publisher, {.dac_channel = 0, .id = echo});
+  const ChannelId sensor = data.ChannelId(0).value();
+  test::Client client;
+  client.WaitUntil(0, 2);
+  const double before_s = port.Time(echo).value();
+  client.StartAnew();
+
+  EXPECT_GT(port.Time(echo).value(), before_s);
+  EXPECT_GT(port.Origin(), before_s) << "it must look like a restart";
+  std::vector<float> block(1000), since_before(100'000);
+  EXPECT_EQ(port.Read(sensor, port.Time(sensor).value(), block), ReadResult::kWhole);
+  EXPECT_EQ(port.Read(sensor, port.Time(sensor).value(), since_before), ReadResult::kGap);
+  EXPECT_EQ(port.Read(sensor, before_s, block), ReadResult::kRefused);
+  EXPECT_TRUE(Output::Wipe(port, platform::ClockThroughSleep()).has_value()) << "no block is taken";
+  port.Publish(0, port.Time(echo).value(), std::span(block).first(100));
+  EXPECT_TRUE(test::WaitFor([&] { return port.Time(port.Published(0)) > before_s; }));
 }
 
 }  // namespace
