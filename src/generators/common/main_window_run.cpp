@@ -145,6 +145,8 @@ void MainWindow::AskResume() {
     if (answer != QMessageBox::Yes) return StopTest();
     AddJournalEntry({"Виброиспытания возобновляются"});
     OnResumedAfterAlarm();
+    // A module that has been away is back at other rates, and so are all after a record that was played.
+    if (generator_.IsPresent()) SetRates();
     TellLaw<ControlLaw>(&ControlLaw::Resume);
   });
   question_->open();

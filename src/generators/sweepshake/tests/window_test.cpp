@@ -488,6 +488,30 @@ INSTANTIATE_TEST_SUITE_P(
                     Change{"OutputRate", [](test::RigModule& module) { module.dac_rate_hz = 200'000; }}),
     [](const auto& test) { return test.param.name; });
 
+TEST_F(SweepWindow, ATestGoesOnAtItsRatesWhenItsModuleIsBackAtOthers) {
+  test::RigModule module = test::StandardShaker();
+  Open({module});
+  OpenExample(1);
+  Press("start");
+  ASSERT_TRUE(WaitForRow("Начальное значение"));
+  module.rate_hz = 50'000;
+  module.dac_rate_hz = 200'000;
+  rig_->Rewrite(module);
+  QMessageBox* question = nullptr;
+  ASSERT_TRUE(test::WaitFor([&] { return (question = window_->findChild<QMessageBox*>("resume_question")); }));
+  const test::Client client;
+  QAbstractButton* yes = question->button(QMessageBox::Yes);
+  ASSERT_TRUE(test::WaitFor([&] { return yes->isEnabled() && client.Frequency(0) == 50'000; }));
+  News();
+  yes->click();
+  EXPECT_THAT(News(),
+              ElementsAre("Виброиспытания возобновляются", "Частота дискретизации генератора установлена 100 кГц",
+                          "Частота дискретизации измерительных каналов установлена 25 кГц"));
+  const double resumed_s = test::TraceClock();
+  const auto drives = [&] { return test::Trace(module).OutputBetween(0, resumed_s, test::TraceClock()).Peak() > 0; };
+  EXPECT_TRUE(test::WaitFor(drives)) << "it asks again and again";
+}
+
 /// A finished test of 150 s.
 class Recorded : public shaker::TestSource {
  public:
