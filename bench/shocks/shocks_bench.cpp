@@ -60,7 +60,7 @@ const bench::SpeedTarget kListRow("Shock: adding a row to 99,999 and painting, m
   shaker::Series series{};
   series.results.table.assign(shaker::kMostShocks - kAdded, {10, {312, 7.3f}, 10, 1'700'000'000});
   shaker::ShockList list(shock::ListStyle(), series, nullptr);
-  list.Reload();
+  list.Reload(series);
   list.show();
   QApplication::processEvents();
   QElapsedTimer clock;

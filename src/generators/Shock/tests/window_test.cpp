@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <QTableView>
+
 #include "generators/Shock/main_window.h"
 #include "generators/Shock/project_file.h"
+#include "platform/files.h"
 #include "server/pathctl/suite_files.h"
 #include "server/shared/channel_kind.h"
 #include "support/home.h"
@@ -203,6 +206,38 @@ TEST_F(FedShockWindow, ATableThatItSavesHasTheWholeNameOfTheProject) {
   window_->BeginSeries().report({.status = {.stage = shaker::Stage::kMain, .shocks_done = 2}, .shock = shock});
   const QString folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult);
   EXPECT_TRUE(test::WaitFor([&] { return QFile::exists(folder + "Удар 1.25 g_00002.dtu"); }));
+}
+
+TEST_F(FedShockWindow, TheTableOfShocksKeepsItsTestUntilAnotherStartsWhicheverProjectIsOpened) {
+  const QString example = shaker::TemplatePath("example_SHK_1.shk");
+  window_->OpenProject(example);
+  News();
+  Press("start");
+  Press("stop");
+  ASSERT_TRUE(WaitForEnd());
+  const shaker::HeardShock shock{.row = {.acceleration = 9}, .sensors = {{}, {}, {}}, .is_counted = true};
+  window_->BeginSeries().report({.status = {.stage = shaker::Stage::kMain, .shocks_done = 1}, .shock = shock});
+  auto& table = test::Control<QTableView>(*window_, "shocks");
+  ASSERT_TRUE(test::WaitFor([&] { return table.model()->rowCount() == 1; }));
+  const auto saved = [&] {
+    const QString path = test::ScratchPath("shocks.dtu");
+    EXPECT_TRUE(dynamic_cast<shaker::ShockList&>(*table.window()).SaveAs(path));
+    return platform::ReadTextLines(path).value();
+  };
+  const QStringList before = saved();
+  ASSERT_TRUE(before[0].contains("example_SHK_1.shk"));
+
+  const int control = server::AdcChannelId(15, 1515, 0);
+  const QString other = test::ScratchPath("other.shk");
+  ASSERT_TRUE(WriteProject(other, {{.amplitude = 50}, control, {{control, 3}}}));
+  for (const QString& project : {other, example}) {
+    window_->OpenProject(project);
+    News();
+    EXPECT_EQ(saved(), before);
+  }
+  Press("start");
+  EXPECT_TRUE(window_->IsRunning());
+  EXPECT_EQ(table.model()->rowCount(), 0);
 }
 
 class ShockOnAMetricTable : public ShockMainWindow {

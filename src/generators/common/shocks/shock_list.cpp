@@ -28,10 +28,11 @@ QStringList CellsOf(const ShockRow& row) {
 
 class ShockList::Model : public QAbstractTableModel {
  public:
-  Model(const Series& series, QObject* parent) : QAbstractTableModel(parent), series_(series) {}
+  Model(const Series& series, QObject* parent) : QAbstractTableModel(parent), series_(&series) {}
 
-  void Reset() {
+  void Reset(const Series& series) {
     beginResetModel();
+    series_ = &series;
     rows_ = TableSize();
     endResetModel();
   }
@@ -47,26 +48,26 @@ class ShockList::Model : public QAbstractTableModel {
   QVariant data(const QModelIndex& cell, int role) const override {
     if (role != Qt::DisplayRole || cell.row() >= TableSize()) return {};
     if (cell.column() == 0) return QString::number(cell.row() + 1);
-    return CellsOf(series_.results.table[cell.row()]).at(cell.column() - 1);
+    return CellsOf(series_->results.table[cell.row()]).at(cell.column() - 1);
   }
   QVariant headerData(int column, Qt::Orientation orientation, int role) const override {
     if (role != Qt::DisplayRole || orientation != Qt::Horizontal) return {};
-    return QStringList{"Номер",          "Время",          "Длительность, мс", "Ускорение, " + series_.facts.unit,
+    return QStringList{"Номер",          "Время",          "Длительность, мс", "Ускорение, " + series_->facts.unit,
                        "Скорость, мм/с", "Перемещение, мм"}
         .value(column);
   }
 
  private:
-  int TableSize() const { return static_cast<int>(series_.results.table.size()); }
+  int TableSize() const { return static_cast<int>(series_->results.table.size()); }
 
-  const Series& series_;
+  const Series* series_;
   int rows_ = 0;
 };
 
 ShockList::ShockList(const ShockListStyle& style, const Series& series, QWidget* parent)
     : QDialog(parent),
       style_(style),
-      series_(series),
+      series_(&series),
       model_(new Model(series, this)),
       list_(frame::Named(new QTableView, "shocks")),
       follows_(frame::Named(new QCheckBox("Автоматически прокручивать таблицу вниз"), "follow_shocks")) {
@@ -91,8 +92,9 @@ ShockList::ShockList(const ShockListStyle& style, const Series& series, QWidget*
   resize(780 * logicalDpiX() / 96, 420);
 }
 
-void ShockList::Reload() {
-  model_->Reset();
+void ShockList::Reload(const Series& series) {
+  series_ = &series;
+  model_->Reset(series);
   for (int column = 0; const int width : kListWidths) {
     const int caption_width = list_->horizontalHeader()->sectionSizeHint(column);
     list_->setColumnWidth(column++, std::max(width * logicalDpiX() / 96, caption_width));
@@ -114,18 +116,18 @@ ReportWriters ShockList::Writers() const {
 }
 
 void ShockList::WriteTable(formats::DtuWriter& table) const {
-  for (const QString& line : style_.table_lines(series_, Title())) table.AddLine(line);
-  table.AddLine(series_.facts.EquipmentText() + ' ');
+  for (const QString& line : style_.table_lines(*series_, Title())) table.AddLine(line);
+  table.AddLine(series_->facts.EquipmentText() + ' ');
   table.AddLine(LastShockMoment());
   table.AddHeader(formats::DtuReportHeader{
       .narrowspec = 1, .type_line = 0, .curves = {{0, 0x2020C0}, {1, 0x404040}, {2, 0x20C020}, {3, 0xC02020}}});
   table.AddLine("Дата==Время\tДлительность\tУскорение\tСкорость\tПеремещение");
-  table.AddLine(QString("Дата==Время\tмс\t%1\tмм/с\tмм").arg(series_.facts.unit));
-  for (const ShockRow& row : series_.results.table) table.AddLine(CellsOf(row).join('\t'));
+  table.AddLine(QString("Дата==Время\tмс\t%1\tмм/с\tмм").arg(series_->facts.unit));
+  for (const ShockRow& row : series_->results.table) table.AddLine(CellsOf(row).join('\t'));
 }
 
 void ShockList::WriteDocument(formats::RtfWriter& document) const {
-  const SeriesFacts& facts = series_.facts;
+  const SeriesFacts& facts = series_->facts;
   QStringList lines{facts.test_type,
                     Title(),
                     facts.AmplitudeText(),
@@ -137,11 +139,11 @@ void ShockList::WriteDocument(formats::RtfWriter& document) const {
   lines << QStringList(style_.blank_paragraphs)
         << QString("Время\tДлитель. (мс)\tУскорение (%1)\tСкорость (мм/с)\tПеремещ. (мм)").arg(facts.unit);
   for (const QString& line : lines) document.AddParagraph(line);
-  for (const ShockRow& row : series_.results.table) document.AddParagraph(CellsOf(row).join('\t'));
+  for (const ShockRow& row : series_->results.table) document.AddParagraph(CellsOf(row).join('\t'));
 }
 
 QString ShockList::LastShockMoment() const {
-  const std::vector<ShockRow>& table = series_.results.table;
+  const std::vector<ShockRow>& table = series_->results.table;
   return MomentText(QDateTime::fromSecsSinceEpoch(table.empty() ? 0 : table.back().time_s));
 }
 

@@ -24,8 +24,8 @@ class ShockList : public QDialog {
  public:
   ShockList(const ShockListStyle& style, const Series& series, QWidget* parent);
 
-  /// The series is another one now.
-  void Reload();
+  /// Shows this series from now on, which outlives that use.
+  void Reload(const Series& series);
   /// Its table has grown.
   void ShowNewRows();
   /// As the button does, but without asking for the name.
@@ -40,11 +40,11 @@ class ShockList : public QDialog {
   ReportWriters Writers() const;
   void WriteTable(formats::DtuWriter& table) const;
   void WriteDocument(formats::RtfWriter& document) const;
-  QString Title() const { return style_.before_project + series_.facts.test.project; }
+  QString Title() const { return style_.before_project + series_->facts.test.project; }
   QString LastShockMoment() const;
 
   const ShockListStyle style_;
-  const Series& series_;
+  const Series* series_;
   Model* model_;
   QTableView* list_;
   QCheckBox* follows_;

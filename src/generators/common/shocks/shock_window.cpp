@@ -98,6 +98,7 @@ SeriesSetup ShockWindow::BeginSeries() {
   shows_test_ = true;
   spectrum_worker_.reset();
   spectra_.Clear();
+  listed_ = {};
   ResetSeries();
   spectrum_worker_ = std::make_unique<SpectrumWorker>(
       input_rate_hz_, RequiredPulse(), [this](ShockSpectra spectra) { spectra_.Post(std::move(spectra)); });
@@ -116,7 +117,10 @@ void ShockWindow::OnProfileChanged() {
   QTimer::singleShot(0, this, [this, text = ProfileText()] {
     AddJournalEntry({text});
     // The results keep a test together with the profile that it was run by.
-    if (!HasTestResults()) ResetSeries();
+    if (!HasTestResults()) {
+      if (!series_.results.table.empty()) listed_ = series_;
+      ResetSeries();
+    }
     SetUpShockChart();
     DrawShock();
   });
@@ -181,7 +185,7 @@ SeriesFacts ShockWindow::CurrentFacts() const {
 void ShockWindow::ResetSeries() {
   series_ = {CurrentFacts()};
   KeepProfile();
-  list_->Reload();
+  list_->Reload(listed_.results.table.empty() ? series_ : listed_);
   ReloadResultWindows();
 }
 

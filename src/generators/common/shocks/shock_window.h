@@ -88,6 +88,8 @@ class ShockWindow : public MainWindow {
   void DrawResponse(const InverseResponse& response);
 
   Series series_{};
+  /// The last one that counted a shock, once another project has been opened. The table keeps it until a test starts.
+  Series listed_{};
   /// What the last look at the set-up found.
   std::optional<CHANNELINFO> control_;
   double input_rate_hz_ = kInputRateHz;
