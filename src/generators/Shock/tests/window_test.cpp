@@ -240,6 +240,25 @@ TEST_F(FedShockWindow, TheTableOfShocksKeepsItsTestUntilAnotherStartsWhicheverPr
   EXPECT_EQ(table.model()->rowCount(), 0);
 }
 
+TEST_F(FedShockWindow, TheIndicatorsKeepATestUntilTheProfileIsChanged) {
+  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
+  News();
+  Press("start");
+  Press("stop");
+  ASSERT_TRUE(WaitForEnd());
+  window_->BeginSeries().report({.status = {.stage = shaker::Stage::kMain, .shocks_done = 3}});
+  ASSERT_TRUE(test::WaitFor([&] { return Value("shocks_done") == 3; }));
+  for (const char* closing : {"revert_profile", "apply_profile"}) {
+    Press("profile");
+    Press(closing);
+    EXPECT_EQ(Value("shocks_done"), 3) << closing;
+  }
+  Press("profile");
+  Enter("amplitude", 50);
+  Press("apply_profile");
+  EXPECT_EQ(Value("shocks_done"), 0);
+}
+
 class ShockOnAMetricTable : public ShockMainWindow {
  protected:
   void SetUp() override {

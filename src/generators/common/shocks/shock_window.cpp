@@ -110,8 +110,8 @@ SeriesSetup ShockWindow::BeginSeries() {
 void ShockWindow::OnProfileChanged() {
   OnIdle();
   if (control_) ShowUnit(control_->unit);
-  shows_test_ = false;
-  ShowStatus(CurrentFacts(), {});
+  shows_test_ = shows_test_ && HasTestResults() && HasTestedProfile();
+  RefreshStatus();
   ShowTitle();
   // A project that is being loaded is journalled first, and has its name by then.
   QTimer::singleShot(0, this, [this, text = ProfileText()] {
@@ -168,8 +168,7 @@ void ShockWindow::BuildIndicators(const Captions& captions) {
   shock_count_ = times().AddIndicator("Общее кол-во ударов", "shock_count", kCount);
   counts_down_ = frame::Named(new QCheckBox("Обратный отсчёт"), "count_down");
   static_cast<QGridLayout*>(times().layout())->addWidget(counts_down_, 4, 0, 1, 2);
-  connect(counts_down_, &QCheckBox::toggled, this,
-          [this] { shows_test_ ? ShowStatus(series_.facts, series_.results.status) : ShowStatus(CurrentFacts(), {}); });
+  connect(counts_down_, &QCheckBox::toggled, this, &ShockWindow::RefreshStatus);
 }
 
 SeriesFacts ShockWindow::CurrentFacts() const {
@@ -224,6 +223,10 @@ void ShockWindow::ShowStatus(const SeriesFacts& facts, const SeriesStatus& statu
   shocks_done_->SetValue(static_cast<float>(counts_down ? facts.count - status.shocks_done : status.shocks_done));
   shock_count_->SetValue(static_cast<float>(facts.count));
   ShowTimes(status.elapsed_s, facts.test.total_s, counts_down);
+}
+
+void ShockWindow::RefreshStatus() {
+  shows_test_ ? ShowStatus(series_.facts, series_.results.status) : ShowStatus(CurrentFacts(), {});
 }
 
 void ShockWindow::SetUpResponseChart() {

@@ -84,6 +84,7 @@ class ShockWindow : public MainWindow {
   void ResetSeries();
   void ShowProgress(const SeriesProgress& progress);
   void ShowStatus(const SeriesFacts& facts, const SeriesStatus& status);
+  void RefreshStatus();
   void SetUpResponseChart();
   void DrawResponse(const InverseResponse& response);
 
