@@ -89,7 +89,7 @@ void MainWindow::Shutdown() {
   for (QDialog* window : findChildren<QDialog*>()) window->hide();
   if (program_.published_channels > 0) publisher_.DisconnectVrtCh();
   generator_.Release();
-  data_.DisconnectDac(-1);
+  connection_.Disconnect();
 }
 
 void MainWindow::AddJournalEntry(const JournalEntry& entry) {
@@ -175,7 +175,7 @@ void MainWindow::ListenForEmergencyKey() {
 }
 
 void MainWindow::ConnectGenerator() {
-  if (data_.ConnectDac(-1) >= 0) generator_.TakeFree();
+  if (connection_.Connect({.dac_channel = -1}) >= 0) generator_.TakeFree();
   if (const std::optional<GENERATORINFO>& held = generator_.Held()) {
     AddJournalEntry(
         {QString::asprintf("Подключен генератор %d. Прибор %s", held->dac_channel, qUtf8Printable(held->device))});
@@ -215,7 +215,10 @@ void MainWindow::SetUpGenerator() {
 
 void MainWindow::Tick() {
   // Channel -1 marks no channel as being read.
-  if (data_.InstanceNumber() > 0 && data_.NumFileUsed(-1) == dataport::UseCode::kServerLost) return LoseServer();
+  if (data_.InstanceNumber() > 0 &&
+      (data_.NumFileUsed(-1) == dataport::UseCode::kServerLost || connection_.HasOtherServer())) {
+    return LoseServer();
+  }
   // The server's watchdog counts any data call. Beside a paused law, or while the generator is away, no other may come.
   for (dataport::CDataportCtrl* connection : {&data_, &publisher_}) connection->CurrentSample(0);
   if (IsRunning()) return;

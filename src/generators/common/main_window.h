@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "frame/result_queue.h"
+#include "frame/server_connection.h"
 #include "generators/common/channel_dialog.h"
 #include "generators/common/control/law_host.h"
 #include "generators/common/control/profile_file.h"
@@ -211,6 +212,7 @@ class MainWindow : public QMainWindow, public TestSource {
   const Program program_;
   dataport::CDataportCtrl data_;
   dataport::CDataportCtrl publisher_;
+  frame::ServerConnection connection_{data_};
   Generator generator_{data_};
   QString module_text_;
   SHAKERINFO shaker_;

@@ -4,6 +4,7 @@
 #include <QDir>
 #include <QMessageBox>
 #include <atomic>
+#include <csignal>
 #include <thread>
 
 #include "frame/entry_guard.h"
@@ -510,6 +511,15 @@ TEST_F(SweepWindow, ATestGoesOnAtItsRatesWhenItsModuleIsBackAtOthers) {
   const double resumed_s = test::TraceClock();
   const auto drives = [&] { return test::Trace(module).OutputBetween(0, resumed_s, test::TraceClock()).Peak() > 0; };
   EXPECT_TRUE(test::WaitFor(drives)) << "it asks again and again";
+}
+
+TEST_F(SweepWindow, AProgramThatWasHeldUpWhileTheServerWasReplacedEnds) {
+  Open();
+  // Meanwhile the program's event loop does not run.
+  ::kill(static_cast<pid_t>(test::ProcessesInHome("acqserver").at(0)), SIGKILL);
+  while (!test::ProcessesInHome("acqserver").isEmpty()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  const test::Client starter_of_the_next;
+  EXPECT_TRUE(test::WaitFor([&] { return window_->IsClosed(); }, std::chrono::seconds(10)));
 }
 
 /// A finished test of 150 s.
