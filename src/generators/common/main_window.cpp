@@ -229,6 +229,7 @@ void MainWindow::Tick() {
 }
 
 void MainWindow::RefreshSensors() {
+  if (IsRecordOpen()) return;  // They come back after it.
   const std::vector<CHANNELINFO> before = channels_.WorkingRows();
   channels_.SetSensors(ListSensors(data_));
   if (channel_dialog_ && channels_.WorkingRows() != before) channel_dialog_->FillChannelTable();

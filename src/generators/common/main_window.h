@@ -177,6 +177,8 @@ class MainWindow : public QMainWindow, public TestSource {
   void SetRates();
   void SetUpGenerator();
   void Tick();
+  /// The server then lists the record in place of its modules, whose outputs stand still.
+  bool IsRecordOpen() const { return data_.IsFileGPS() != 0; }
   void RefreshSensors();
   bool HasAccelerationChannel() const;
   void ReadShaker();

@@ -60,6 +60,7 @@ void MainWindow::StartTest() {
 }
 
 std::vector<JournalEntry> MainWindow::Refusals() {
+  if (IsRecordOpen()) return {JournalEntry{"Воспроизводится запись! Закройте её и начните снова", kRefusalColor}};
   if (!generator_.IsPresent()) return {{"Отсутствует канал генератора!", kRefusalColor, program_.clauses.no_generator}};
   if (const QStringList missing = MissingControls(); !missing.isEmpty()) {
     return {{"Нет контрольного канала " + missing.join(", "), kRefusalColor, program_.clauses.no_control_channel}};

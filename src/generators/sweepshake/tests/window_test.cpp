@@ -40,6 +40,15 @@ class SweepWindow : public test::ShakerWindowTest<CSweepshakeDlg> {
   bool WaitForRow(const QString& text) {
     return test::WaitFor([&] { return !Table("journal").findItems(text, Qt::MatchContains).isEmpty(); });
   }
+  /// Has the server play a record of one channel at 500 Hz.
+  void OpenRecord(test::Client& client) {
+    test::WriteFile(test::ScratchPath("sig0001.anp"), "played\nFRQ 500\n");
+    test::WriteFile(test::ScratchPath("sig0001.ana"), QByteArray(4000, 0));
+    server::ServerInfoS& info = client.PointAllInfo();
+    ASSERT_TRUE(platform::WritePathField(info.ReaderFolder, test::ScratchPath("")));
+    info.ReaderMode = server::PlaybackMode::kEnter;
+    client.WaitForChannel("played");
+  }
 };
 
 TEST_F(SweepWindow, WithoutAModuleItSaysSoAndStaysOpen) {
@@ -520,6 +529,28 @@ TEST_F(SweepWindow, AProgramThatWasHeldUpWhileTheServerWasReplacedEnds) {
   while (!test::ProcessesInHome("acqserver").isEmpty()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   const test::Client starter_of_the_next;
   EXPECT_TRUE(test::WaitFor([&] { return window_->IsClosed(); }, std::chrono::seconds(10)));
+}
+
+TEST_F(SweepWindow, AnOpenRecordRefusesAStartAndLeavesTheSensorsTheirRoles) {
+  Open();
+  OpenExample(1);
+  Press("control");
+  const int sensors = Table("channels").rowCount();
+  test::Client client;
+  OpenRecord(client);
+  test::RunEventsFor(std::chrono::milliseconds(500));
+  EXPECT_EQ(Table("channels").rowCount(), sensors);
+  Press("apply_channels");
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("Воспроизводится запись! Закройте её и начните снова"));
+
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  const auto runs = [&] {
+    Press("start");
+    return window_->IsRunning();
+  };
+  EXPECT_TRUE(test::WaitFor(runs)) << "the control channel is gone";
 }
 
 /// A finished test of 150 s.
