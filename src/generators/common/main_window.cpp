@@ -197,6 +197,7 @@ void MainWindow::SwitchGenerator(const std::optional<GENERATORINFO>& output) {
 }
 
 void MainWindow::SetRates() {
+  if (IsRecordOpen()) return;  // Its rates would be taken for the module's.
   NoteRateChange(generator_.SetOutputRate(), "Частота дискретизации генератора установлена 100 кГц",
                  OutputRateFailure());
   NoteRateChange(generator_.SetInputRate(), "Частота дискретизации измерительных каналов установлена 25 кГц",

@@ -553,6 +553,22 @@ TEST_F(SweepWindow, AnOpenRecordRefusesAStartAndLeavesTheSensorsTheirRoles) {
   EXPECT_TRUE(test::WaitFor(runs)) << "the control channel is gone";
 }
 
+TEST_F(SweepWindow, YesWhileARecordIsOpenTakesItsRateForNoFaultOfTheModule) {
+  Open();
+  OpenExample(1);
+  Press("start");
+  ASSERT_TRUE(WaitForRow("Начальное значение"));
+  test::Client client;
+  OpenRecord(client);
+  QMessageBox* question = nullptr;
+  ASSERT_TRUE(test::WaitFor([&] { return (question = window_->findChild<QMessageBox*>("resume_question")); }));
+  QAbstractButton* yes = question->button(QMessageBox::Yes);
+  ASSERT_TRUE(test::WaitFor([&] { return yes->isEnabled(); }));
+  News();
+  yes->click();
+  EXPECT_THAT(News(), ElementsAre("Виброиспытания возобновляются"));
+}
+
 /// A finished test of 150 s.
 class Recorded : public shaker::TestSource {
  public:
