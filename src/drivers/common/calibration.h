@@ -8,6 +8,8 @@ namespace qelora::drivers {
 /// The resolutions of the families that give none of their own.
 inline constexpr double kUsualAdcResolutionV = 0.00029583740234375;
 inline constexpr double kUsualDacResolutionV = 0.000308990478515625;
+/// A Mossa's, whichever way it is connected.
+inline constexpr double kMossaAdcResolutionV = 5.122274160385132e-10;
 
 /// False for 0 and for what is no number, as an erased word is.
 bool IsWritten(float value);

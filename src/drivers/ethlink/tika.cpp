@@ -4,6 +4,7 @@
 #include <array>
 
 #include "drivers/common/block_fields.h"
+#include "drivers/common/calibration.h"
 #include "drivers/common/service_commands.h"
 #include "qxadc/device_type.h"
 
@@ -22,7 +23,7 @@ constexpr link::Profile kTika{
     .drained_frames = 128,
     .set_inputs = 32,
     .sets_frame_words = true,
-    .adc_resolution_v = 5.122274160385132e-10,
+    .adc_resolution_v = kMossaAdcResolutionV,
     .dac_resolution_v = 7.62939453125e-5,
 };
 

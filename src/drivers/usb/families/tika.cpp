@@ -35,7 +35,8 @@ std::span<const std::uint8_t> BytesOfWords(std::span<const std::uint16_t> words)
 Tika::Tika(std::shared_ptr<Device> device, const platform::Clock& clock) : Driver(kTika, std::move(device), clock) {}
 
 void Tika::SetStartValues(const ParameterBlock& reply, Info& block, Traits& traits) {
-  if (reply.kind == qxadc::kTypeMossa) traits.type = qxadc::kTypeMossa;
+  const bool is_mossa = reply.kind == qxadc::kTypeMossa;
+  if (is_mossa) traits.type = qxadc::kTypeMossa;
   traits.has_preamplifiers = false;
   ResetChannels(block);
   for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) block.preamplifier_gain[input] = 0;
@@ -48,7 +49,7 @@ void Tika::SetStartValues(const ParameterBlock& reply, Info& block, Traits& trai
   block.adc_clock_hz = block.adc_external_clock_hz = 14.88e6;
   block.dac_rate_code = 1;
   block.dac_rate_hz = block.dac_usual_rate_hz = block.dac_clock_hz = block.dac_external_clock_hz = 10'000;
-  TakeResolutions(reply, kUsualAdcResolutionV, kUsualDacResolutionV, block);
+  TakeResolutions(reply, is_mossa ? kMossaAdcResolutionV : kUsualAdcResolutionV, kUsualDacResolutionV, block);
   TakeName(reply, "Rinna", block);
   if (std::string_view(block.name + kModelNumberPlace, kUlvaNumber.size()) == kUlvaNumber) block.digital_lines = 14;
 }

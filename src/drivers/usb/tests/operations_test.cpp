@@ -255,6 +255,11 @@ TEST(Calibration, ThatIsErasedLeavesEachChannelTheUsualResolutionOrItsOwn) {
                                                 {468, 4, BitsOf(3.2e-4f)}});
   EXPECT_THAT(std::span(pavla.block.adc_channel_resolution_v, 2), ElementsAre(0.00029583740234375f, 3.1e-4f));
   EXPECT_THAT(std::span(pavla.block.dac_output_resolution_v, 2), ElementsAre(0.000308990478515625f, 3.2e-4f));
+
+  constexpr int kMossa = 19;
+  const Bench mossa(18, Identity(1, 1, kMossa) + Fields{{320, 4, kErased}, {336, 4, kErased}});
+  EXPECT_EQ(+mossa.block.adc_resolution_v, 5.122274160385132e-10) << "as on the Ethernet";
+  EXPECT_EQ(+mossa.block.adc_channel_resolution_v[0], 5.122274160385132e-10f);
 }
 
 TEST(Calibration, TylesTableGivesUnitsGainsAndOffsetsByRange) {
