@@ -70,14 +70,15 @@ Tuvi::Tuvi(std::shared_ptr<Device> device, const platform::Clock& clock) : Drive
 
 Traits Tuvi::GetTraits() const {
   Traits traits = Driver::GetTraits();
-  live_.With([&](const Info&) {
+  live_.With([&](const Info& block) {
+    // The module may go over to the other codes by itself.
+    traits.rate_rule = block.adc_mode == 0 ? qxadc::RateRule::kSensorDividers : qxadc::RateRule::kSensorModes;
     if (IsWritten(record_.values[0])) traits.highest_gain_code = kHighestRecordedGain;
   });
   return traits;
 }
 
 void Tuvi::SetStartValues(const ParameterBlock& reply, Info& block, Traits& traits) {
-  traits.rate_rule = block.adc_mode == 0 ? qxadc::RateRule::kSensorDividers : qxadc::RateRule::kSensorModes;
   traits.calibrates_gains = true;
   block.adc_clock_hz = block.adc_external_clock_hz = kNervaClockHz;
   block.adc_resolution_v = WrittenOr(reply.adc_resolution_v, 9.694 / 32768);

@@ -402,6 +402,16 @@ TEST(Adapter, KeepsAPreamplifierThatTheModulesAnswersDoNotTell) {
   }
 }
 
+TEST(Adapter, FollowsANervaThatGoesOverToOtherRateCodes) {
+  const Bench bench(12, Identity(1, 0));
+  DriverModule module(bench.driver);
+  for (const auto& [mode, rate_hz] : {std::pair{0, 250e3}, {36, 10e3}, {0, 250e3}}) {
+    bench.Reply({{20, 4, 1}, {186, 2, static_cast<std::uint64_t>(mode)}, {188, 2, 320}});
+    ASSERT_EQ(module.GetInfo(), qxadc::kOk);
+    EXPECT_EQ(+module.GetData().adc_rate_hz, rate_hz) << mode;
+  }
+}
+
 TEST(Adapter, StartsBothRingsOnOneTickWithShortTransfers) {
   const Bench bench(10, Identity(1, 1));
   DriverModule module(bench.driver);
