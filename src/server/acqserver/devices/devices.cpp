@@ -233,7 +233,7 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
       if (adc_runs_[index].stream) timed_start_->Await(modules_.adc[index], StandsAlone(index));
     }
     // Without any module it is kept for those that come.
-    if (timed.empty() && std::ranges::any_of(adc_runs_, &Run::follows)) timed_start_->EndAtOnce();
+    if (timed.empty() && !(adc_runs_.empty() && dac_runs_.empty())) timed_start_->EndAtOnce();
   }
   return all_late_s;
 }

@@ -28,7 +28,7 @@ class TimedStart {
   void Await(const DeviceAddress& module, bool stands_alone) { modules_[module] = {.stands_alone = stands_alone}; }
   /// Until it is known when it began, its samples have no time.
   bool Awaits(const DeviceAddress& module) const;
-  /// Somebody holds all modules, and they can't wait for that time.
+  /// None can wait for that time: somebody holds them, or they have outputs alone.
   void EndAtOnce() { is_in_vain_ = true; }
   /// Nothing more is read from it.
   void GiveUp(const DeviceAddress& module);
