@@ -519,31 +519,24 @@ void Devices::NoteTaken() {
     const Run& run = adc_runs_[index];
     const ChannelRings* const listed = run.FirstListed();
     if (!run.stream || !listed) continue;
-    taken_[modules_.adc[index]] = {run.stream->NextWord(), UptimeOf(*listed) + run.late_s};
+    const Module& module = modules_.adc[index];
+    const TakenSample next(module.info, run.stream->NextWord(), UptimeOf(*listed) + run.late_s);
+    taken_.insert_or_assign(module, next);
   }
 }
 
 void Devices::FindPlace(int index, double later_s) {
   Module& module = modules_.adc[index];
   module.Refresh();
-  const DeviceInfoBlock& info = module.info;
+  const double now_s = UptimeSeconds();
   Run& run = adc_runs_[index];
   const ChannelRings* const listed = run.FirstListed();
   const auto known = taken_.find(module);
-  const int frame_words = info.adc_channel_count * info.adc_sample_words;
-  if (!listed || known == taken_.end() || frame_words == 0 || module.ring_words == 0) return;
-  const auto& [word, uptime_s] = known->second;
+  if (!listed || known == taken_.end()) return;
   // The others are about to be told, which takes as long as it usually does. Their channels' time may lie ahead.
   run.late_s = run.follows ? 0 : prepared_s_ + usual_start_s_ + later_s - UptimeOf(*listed);
-  const double since_s = UptimeOf(*listed) + run.late_s - uptime_s;
-  const std::int64_t place = word + std::llround(since_s * info.adc_rate_hz) * frame_words;
-  const std::int64_t ring = module.ring_words;
-  // What is being sampled now comes with the next transfer or the one after that.
-  const std::int64_t slack = std::min<std::int64_t>(std::llround(info.adc_rate_hz) * frame_words, ring / 4);
-  const std::int64_t ahead = ((place - info.adc_position + slack) % ring + ring) % ring - slack;
-  // Further away, the module has begun anew since.
-  if (ahead > slack + 2 * std::int64_t{info.adc_transfer_words}) return;
-  module.info.adc_position = static_cast<int>((place % ring + ring) % ring);
+  const std::optional<int> word = known->second.WordAt(UptimeOf(*listed) + run.late_s, module.info, now_s);
+  if (word) module.info.adc_position = *word;
 }
 
 void Devices::CatchUp(int index) {

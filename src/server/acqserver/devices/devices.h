@@ -10,6 +10,7 @@
 #include "qxadc/start_moment.h"
 #include "server/acqserver/devices/sensor_watcher.h"
 #include "server/acqserver/devices/stream.h"
+#include "server/acqserver/devices/taken_sample.h"
 #include "server/acqserver/devices/timed_start.h"
 #include "server/acqserver/rings/channel_table.h"
 #include "server/acqserver/time_base.h"
@@ -103,12 +104,6 @@ class Devices {
     double ReachedTime() const;
   };
 
-  /// Which sample of an ADC's ring was taken when, by `UptimeSeconds`.
-  struct Taken {
-    int word;
-    double uptime_s;
-  };
-
   /// For how long a DAC had played when the ADC beside it was last read, and where that stood.
   struct Played {
     double seconds;
@@ -159,7 +154,8 @@ class Devices {
   int looks_ = 0;
   std::vector<Run> adc_runs_;
   std::vector<Run> dac_runs_;
-  std::map<DeviceAddress, Taken> taken_;
+  /// The next one of each ADC at its last stop.
+  std::map<DeviceAddress, TakenSample> taken_;
   double prepared_s_ = 0;     ///< When the modules were ready to be started, by `UptimeSeconds`.
   double usual_start_s_ = 0;  ///< How long after that the first was told, the last time that it was not slow.
   std::map<DeviceAddress, Played> played_;

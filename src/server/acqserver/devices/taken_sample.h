@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "qxadc/device_info.h"
+
+namespace qelora::acqserver {
+
+/// A sample in the ring of an ADC that goes on when the server stops the others, as somebody holds it exclusively:
+/// later ones are found by it. All moments are by `UptimeSeconds`.
+class TakenSample {
+ public:
+  /// The one at `word`, which was taken at `uptime_s`. The block is that by which the ring was read last.
+  TakenSample(const qxadc::DeviceInfoBlock& block, int word, double uptime_s);
+
+  /// The word of the sample that is taken at `uptime_s`, by the ADC's block of `now_s`. Empty when the ADC has begun
+  /// anew since, or is about to write over it.
+  std::optional<int> WordAt(double uptime_s, const qxadc::DeviceInfoBlock& block, double now_s) const;
+
+ private:
+  int word_;
+  double uptime_s_;
+  std::int64_t count_;  ///< Of the words before it since the ADC's start.
+};
+
+}  // namespace qelora::acqserver

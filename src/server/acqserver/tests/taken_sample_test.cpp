@@ -1,0 +1,38 @@
+#include "server/acqserver/devices/taken_sample.h"
+
+#include <gtest/gtest.h>
+
+namespace qelora::acqserver {
+namespace {
+
+/// At 50 kHz, with a ring of half a second.
+qxadc::DeviceInfoBlock HasSampled(int words) {
+  qxadc::DeviceInfoBlock block{};
+  block.adc_running = 1;
+  block.adc_channel_count = block.adc_sample_words = 1;
+  block.adc_rate_hz = 50'000;
+  block.adc_ring_words = 25'000;
+  block.adc_words = words;
+  block.adc_position = words % block.adc_ring_words;
+  return block;
+}
+
+TEST(TakenSample, LeadsToLaterOnesAlsoWhereTheAdcHasGoneOnMeanwhile) {
+  const TakenSample taken(HasSampled(515'000), 10'000, 100);  // 5000 words had yet to be read.
+  const struct {
+    const char* what;
+    double now_s;
+    int sampled;
+    std::optional<int> word;
+  } cases[] = {{"looked at in time", 100.4, 530'000, 5'000},
+               {"held up for 0.2 s", 100.6, 540'000, 5'000},
+               {"held up, and its samples come late", 100.6, 530'000, 5'000},
+               {"gone on for most of a lap", 100.8, 550'000, std::nullopt},
+               {"begun anew", 100.4, 4'000, std::nullopt}};
+  for (const auto& [what, now_s, sampled, word] : cases) {
+    EXPECT_EQ(taken.WordAt(100.4, HasSampled(sampled), now_s), word) << what;
+  }
+}
+
+}  // namespace
+}  // namespace qelora::acqserver
