@@ -125,6 +125,14 @@ TEST_F(EthernetSlot, TikaIsIdentifiedAndGetsItsSettings) {
                {{20, 2}, {36, Words(1, 1)}, {40, Words(0, 3)}, {72, 6}, {76, 7}, {184, Words(0x22, 1)}, {196, 128}})));
 }
 
+TEST_F(EthernetSlot, AReplyThatSuppliesMoreSensorsThanThereAreInputsSpoilsNoSettings) {
+  OpenQuietly(19);
+  script_.SetAnswer([this](const QByteArray& request) { return With(usual_answer_(request), {{28, 0xFF}}); });
+  ASSERT_EQ(slot_->GetInfo({}, caller_), 0u);
+  EXPECT_EQ(+caller_.icp_mask, 0xFu);
+  EXPECT_EQ(slot_->PutInfo({}, caller_), 0u) << "they are its own";
+}
+
 TEST_F(EthernetSlot, ARecorderIsLeftToRecordOnItsOwnButNotToStreamForSomebodyGone) {
   device_code_ = qxadc::kHasRecorder;
   for (const int identity : {19, 3}) {

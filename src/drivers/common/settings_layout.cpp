@@ -47,7 +47,7 @@ void ReadInputs(const SettingsLayout& layout, const ParameterBlock& reply, Devic
     return paired ? CompactMask(mask & LowBits(layout.adc_mask_bits)) : mask;
   };
   TakeMask(taken(reply.adc_channel_mask), block.adc_channels, block.adc_channel_mask);
-  block.icp_mask = taken(reply.icp_mask);
+  block.icp_mask = taken(reply.icp_mask) & LowBits(block.adc_channels);
   block.icp_second_mode_mask = taken(reply.icp_second_mode_mask);
   if (layout.has_differential_mask) block.differential_mask = reply.differential_mask;
   // It does not tell the preamplifiers' codes, which stay as they were set.
