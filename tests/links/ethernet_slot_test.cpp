@@ -54,6 +54,13 @@ class EthernetSlot : public testing::Test {
     script_.Take();
   }
 
+  /// Cuts the command connection. From the next one on the module's answers have this word.
+  void ComeBackWith(int offset, std::uint32_t word) {
+    script_.SetAnswer([=, this](const QByteArray& request) { return With(usual_answer_(request), {{offset, word}}); });
+    ::shutdown(command_link_, SHUT_RDWR);
+    script_.Take(1);
+  }
+
   void SendFrames(std::initializer_list<std::uint32_t> numbers, std::int64_t flag_after) {
     for (const std::uint32_t number : numbers)
       adc_->Send(With(QByteArray(1024, '\1'), {{1016, number}, {1020, 0}}), {});
@@ -178,6 +185,16 @@ TEST_F(EthernetSlot, AModuleThatTakesAConnectionAndSaysNothingIsTriedAgain) {
   EXPECT_EQ(slot_->GetReady(), qxadc::kLinkCommandLost);
   script_.SetAnswer(usual_answer_);
   EXPECT_TRUE(becomes_ready());
+}
+
+TEST_F(EthernetSlot, AModuleThatComesBackWithoutAnIdentityIsAskedAgain) {
+  for (const int identity : {0, 256}) {
+    OpenQuietly(19);
+    ComeBackWith(304, identity);
+    EXPECT_EQ(slot_->GetReady(), qxadc::kLinkCommandLost);
+    script_.SetAnswer(usual_answer_);
+    EXPECT_TRUE(WaitFor([this] { return slot_->GetReady() == qxadc::kLinkReady; })) << identity;
+  }
 }
 
 TEST_F(EthernetSlot, StopDspForgetsTheRunWithoutAWordToTheModule) {

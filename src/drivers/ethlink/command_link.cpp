@@ -20,9 +20,9 @@ constexpr auto kPauseAfterConnecting = 2s;
 constexpr auto kShortestQuietPeriod = 2s;
 constexpr int kQueriesForValidReply = 4;
 
-/// What `GetReady` shows of an identity word: the codes below 14 mean other things.
+/// What `GetReady` shows of an identity word: the codes below 14 and from 256 on mean other things.
 int IdentityError(std::uint32_t identity) {
-  return identity == 0 || identity > qxadc::kLinkNoSuchSlot ? 0 : std::max<int>(identity, qxadc::kLinkWrongIdentity);
+  return identity == 0 || identity >= qxadc::kLinkNoSuchSlot ? 0 : std::max<int>(identity, qxadc::kLinkWrongIdentity);
 }
 
 }  // namespace
@@ -96,8 +96,10 @@ LinkStatus EthernetSlot::MakeCommandLink(bool is_first) {
   } while (CodeOf(frame.command) != Command::kQueryState);
   const ParameterBlock reply = AsParameters(frame.command);
   if (!IsOfFamily(reply.kind)) {
-    state_.With([&](State& state) { state.identity_error = IdentityError(reply.kind); });
-    return LinkStatus::kWrongIdentity;
+    const int error = IdentityError(reply.kind);
+    state_.With([=](State& state) { state.identity_error = error; });
+    // On a later connection it may be the known module, which is still starting up.
+    return is_first || error > 0 ? LinkStatus::kWrongIdentity : LinkStatus::kIdentificationNotAnswered;
   }
 
   state_.Change([&](State& state) { TakeIdentity(state, reply, is_first); });
