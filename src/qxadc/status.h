@@ -26,7 +26,7 @@ enum LinkState : int {
   kLinkAdcLost = 5,
   kLinkDacLost = 6,
   kLinkReconnecting = 7,    ///< Bluetooth: the link is back, but not yet the settings and the stream.
-  kLinkWrongIdentity = 14,  ///< From this to 255: the type code of a module that is not of the slot's family.
+  kLinkWrongIdentity = 14,  ///< From this to 255: the type code of another module that answers at the address.
   kLinkNoSuchSlot = 256,    ///< This and above: the type has no network modules with this number or a higher one.
 };
 

@@ -230,6 +230,21 @@ TEST(TrayServer, RunsTheInstalledProgramsAfterEachConnectionAndOutlivesTheHost) 
   EXPECT_TRUE(WaitFor([] { return IsLinked(0); }));
 }
 
+TEST(TrayServer, OpensANewLinkToAModuleThatTakesAnothersPlace) {
+  RigModule module = WaitingMossa(0);
+  const Rig rig(module);
+  WriteList({Listed(0)});
+  const Process broker("ethbroker");
+  const auto is_there = [&] {
+    const std::optional<devices::ModuleLabel> label = devices::ReadModuleLabel(19, 67);
+    return label && label->serial == module.serial;
+  };
+  ASSERT_TRUE(WaitFor(is_there));
+  module.serial = 777;
+  rig.Rewrite(module);
+  EXPECT_TRUE(WaitFor(is_there));
+}
+
 TEST(EthernetWizard, TellsModulesBehindOneAddressApartByTheirPorts) {
   const QString second_wire = QString(R"("bus": "ethernet", "address": "%1", "port": 1818)").arg(OwnAddress());
   const Rig rig({OnEthernet({.type = 14, .inputs = {Dc(0)}}, OwnAddress()),

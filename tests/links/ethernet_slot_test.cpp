@@ -197,6 +197,16 @@ TEST_F(EthernetSlot, AModuleThatComesBackWithoutAnIdentityIsAskedAgain) {
   }
 }
 
+TEST_F(EthernetSlot, AnotherModuleAtTheAddressEndsTheLink) {
+  const struct { int identity, offset, word, type; } cases[] = {{19, 300, 78, 19}, {3, 300, 78, 14}, {3, 304, 2, 14}};
+  for (const auto& other : cases) {
+    OpenQuietly(other.identity);
+    ComeBackWith(other.offset, other.word);
+    EXPECT_TRUE(WaitFor([&] { return slot_->GetReady() == other.type; }));
+    EXPECT_EQ(script_.Count(), 0u) << "it gets none of the first one's settings";
+  }
+}
+
 TEST_F(EthernetSlot, StopDspForgetsTheRunWithoutAWordToTheModule) {
   OpenQuietly(19);
   ASSERT_EQ(slot_->Start({}, caller_), 0u);

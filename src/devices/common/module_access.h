@@ -12,7 +12,7 @@
 
 namespace qelora::devices {
 
-/// Whether a link's state is the type code of a module of another family.
+/// Whether a link's state is the type code of another module, which answers in the place of its own.
 constexpr bool IsTypeCode(int link_state) {
   return link_state >= qxadc::kLinkWrongIdentity && link_state < qxadc::kLinkNoSuchSlot;
 }

@@ -101,6 +101,14 @@ LinkStatus EthernetSlot::MakeCommandLink(bool is_first) {
     // On a later connection it may be the known module, which is still starting up.
     return is_first || error > 0 ? LinkStatus::kWrongIdentity : LinkStatus::kIdentificationNotAnswered;
   }
+  const auto is_another = [&](const State& state) {
+    return reply.serial != state.reply.serial || reply.kind != state.reply.kind;
+  };
+  // Whoever holds the link goes by the serial number, the inputs and the calibration of the first.
+  if (!is_first && state_.With(is_another)) {
+    state_.With([this](State& state) { state.identity_error = context_.type; });
+    return LinkStatus::kWrongIdentity;
+  }
 
   state_.Change([&](State& state) { TakeIdentity(state, reply, is_first); });
   for (const CardCommand& command : FirstCommands()) {
