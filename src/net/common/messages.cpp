@@ -21,6 +21,8 @@ constexpr qsizetype kLongestAnnouncedText = 199;
 constexpr qsizetype kLongestText = 199;
 /// The end of the year 9999.
 constexpr std::int64_t kLatestSecond = 253'402'300'799;
+/// Ten times that of the fastest module. Programs make a second of samples at once, at whatever rate a channel has.
+constexpr float kHighestRateHz = 1e7f;
 
 struct DescriptionHead {
   NetMsgHeader head;
@@ -115,7 +117,7 @@ bool IsTime(const TimeStamp& time) {
 }
 
 bool IsRate(float rate_hz) {
-  return std::isfinite(rate_hz) && rate_hz >= 0;
+  return rate_hz >= 0 && rate_hz <= kHighestRateHz;
 }
 
 float FiniteOrZero(float value) {

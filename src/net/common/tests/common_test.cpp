@@ -41,8 +41,8 @@ TEST(Messages, CountsNumbersAndTimesThatCannotBeRightAreRefused) {
   ASSERT_TRUE(DecodeDescription(description));
   for (const QByteArray& bad :
        {Patched(description, 8, 2), Patched(description, 8, -1), Patched(description, 12, INT64_MAX),
-        Patched(description, 268, -1.0f), Patched(description, 272, NAN), Patched(description, 276, INFINITY),
-        description.first(27)}) {
+        Patched(description, 268, -1.0f), Patched(description, 268, 1e10f), Patched(description, 272, NAN),
+        Patched(description, 276, INFINITY), description.first(27)}) {
     EXPECT_FALSE(DecodeDescription(bad));
   }
   const QByteArray status = EncodeStatus(std::vector<ChannelStatus>(1));
