@@ -349,7 +349,7 @@ TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {
   EXPECT_TRUE(window.WaitForText("interfaces", "10.9.0.2"));
 
   // A cable that is pulled takes the chosen address away for a while.
-  const ExtraAddress wireless("10.9.0.3");
+  std::optional<ExtraAddress> wireless("10.9.0.3");
   ASSERT_TRUE(window.WaitForText("interfaces", "Все адреса"));
   window.Choose("interfaces", "10.9.0.2");
   address_.reset();
@@ -357,6 +357,19 @@ TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {
   address_.emplace("10.9.0.2");
   peer_.Run("r = Receiver('10.9.0.2')");
   EXPECT_TRUE(peer_.Sees("r.blocks"));
+
+  // When another one goes and comes again, it stays with the chosen one alone.
+  ASSERT_TRUE(window.WaitForText("interfaces", "Все адреса"));
+  window.Choose("interfaces", "10.9.0.2");
+  peer_.Run("r = Receiver('10.9.0.2')");
+  ASSERT_TRUE(peer_.Sees("r.blocks"));
+  wireless.reset();
+  RunEventsFor(1s);
+  wireless.emplace("10.9.0.3");
+  RunEventsFor(1s);
+  EXPECT_EQ(peer_.Run("r.closed"), "False");
+  EXPECT_EQ(window.Text("interfaces"), "10.9.0.2");
+  EXPECT_NE(peer_.Number("socket.socket().connect_ex(('10.9.0.3', PORT))"), 0);
 }
 
 TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {

@@ -169,10 +169,10 @@ bool CNetSenderDlg::ListInterfaces() {
   const QVariant used = interfaces_->currentData();
   interfaces_->clear();
   for (const in_addr_t address : present) interfaces_->addItem(platform::ToString({address}), address);
-  // A lone address is all that there is, also when others come later.
+  // A lone address that was not chosen among others is all that there is, also when others come later.
   if (present.size() > 1) {
     interfaces_->insertItem(0, "Все адреса", INADDR_ANY);
-  } else {
+  } else if (used.toUInt() != present[0]) {
     interfaces_->setItemData(0, INADDR_ANY);
   }
   interfaces_->setEnabled(present.size() > 1);
