@@ -37,9 +37,9 @@ void ChannelSelection::Load(const Selection& selected, int known_places, const s
   } else {
     // Beside a record the places are all that is known.
     const int listed_places = IsPlaying() ? server::kMaxChannels : static_cast<int>(listed.size());
-    for (int place = 0; place < std::min(known_places, listed_places); ++place) {
+    for (int place = 0; place < std::min({known_places, listed_places, net::kMostChannels}); ++place) {
       const ChannelRef ref = IsPlaying() ? ChannelRef() : listed[place];
-      choices_.push_back({place, ref, place < net::kMostChannels && selected[place] != 0});
+      choices_.push_back({place, ref, selected[place] != 0});
     }
   }
   // A record's channels go by the places.
@@ -103,11 +103,13 @@ void ChannelSelection::Select(const Selection& selected, const std::vector<Chann
   }
   const auto ref_of = [&](int place) { return shown[place]; };
   const std::vector<dataport::Departure> departures = port_.Departures();
+  // Nobody could choose among those beyond the selection, which keep what they had.
   std::erase_if(choices_, [&](const Choice& choice) {
-    return dataport::Locate(choice.ref, static_cast<int>(shown.size()), ref_of, departures).has_value();
+    const auto place = dataport::Locate(choice.ref, static_cast<int>(shown.size()), ref_of, departures);
+    return place && *place < net::kMostChannels;
   });
-  for (int place = 0; place < std::ssize(shown); ++place) {
-    choices_.push_back({place, shown[place], place < net::kMostChannels && selected[place] != 0});
+  for (int place = 0; place < std::min<int>(std::ssize(shown), net::kMostChannels); ++place) {
+    choices_.push_back({place, shown[place], selected[place] != 0});
   }
 }
 

@@ -148,6 +148,21 @@ TEST(ChannelSelection, OfABlockWithoutIdentitiesOutlivesTheRecordInWhichItIsLoad
   EXPECT_EQ(next.Channels(), std::vector{1});
 }
 
+TEST(ChannelSelection, AChannelBeyondThoseThatCanBeUntickedIsSentOnceItStandsAmongThem) {
+  test::Client client;
+  dataport::CDataportCtrl many(nullptr, {.keeps_identities = true});
+  ASSERT_EQ(many.ConnectVrtCh(net::kMostChannels + 1), 0);
+  ASSERT_TRUE(test::WaitFor([&] { return client.QuanChan() == net::kMostChannels + 1; }));
+  ChannelSelection unticked(client), of_old_file(client);
+  unticked.Load({}, 0, {});
+  unticked.Select({}, ListedChannels(client), false);
+  of_old_file.Load({}, client.QuanChan(), {});
+  ASSERT_EQ(many.DeleteVirtualChannel(0, 1), 0);
+  for (const ChannelSelection* selection : {&unticked, &of_old_file}) {
+    EXPECT_EQ(selection->Channels(), std::vector{net::kMostChannels - 1});
+  }
+}
+
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
   for (const auto& [seconds, text] :
        {std::pair{7, "07 cекунд"}, {307, "05:07"}, {3607, "01:00:07"}, {173'107, "2 дней 00:05:07"}}) {
