@@ -49,8 +49,13 @@ TEST_F(Netfetch, BlocksLandBitForBitAndBadOnesHarmNobody) {
   RemoteWindow fetch("netfetch", {"127.0.0.2", "127.0.0.3"});
   peer_.Run("s.accept(); x = np.random.default_rng(1).normal(size=200000).astype('<f4')");
   const double other_from_s = AwaitFlow(3);
-  peer_.Run("s.send(description(['noise']) + packed(status([7])) + block(0, 2, start - 5, x[:10]))");
+  peer_.Run("early = lambda end: block(0, end, start - 5, x[:10])");
+  peer_.Run("s.send(description(['noise']) + packed(status([7])) + early(2) + early(2))");
   EXPECT_TRUE(Tells(fetch, "127.0.0.2", "Ожидание получения данных... 3 секунд"));
+  peer_.Run("time.sleep(1); s.send(early(3) + message(0x12345678, bytes(216)))");
+  EXPECT_TRUE(fetch.WaitForText("log", "Соединение установлено"));
+  const QString messages = fetch.Text("log").value();
+  EXPECT_TRUE(messages.count("Ожидание") == 1 && !messages.contains("Ошибка")) << qPrintable(messages);
   peer_.Run("b = [block(0, 14 + 2 * k, start - 5, x[50000 * k:][:50000]) for k in range(4)]");
   peer_.Run("s.send(b[0] + message(0x77777777, b'?') + packed(b[1])); s.send(b[2] + packed(b[3]), 977)");
   const int noise = client_->WaitForChannel("noise");

@@ -12,7 +12,6 @@ namespace {
 constexpr char kBadDataText[] = "Ошибка в принятых данных: возможно, требуется обновить версию сервера";
 constexpr char kNoServerText[] = "Ошибка: отсутствует связь с acqserver";
 constexpr char kWriteFailedText[] = "Ошибка обработки данных acqserver %1 канала %2";
-constexpr std::chrono::seconds kWaitingTextPeriod{1};
 constexpr std::chrono::seconds kLongestWaitForRoom{1};
 constexpr std::chrono::seconds kChangePeriod{1};
 
@@ -38,7 +37,6 @@ constexpr WriteFailure kWriteFailures[] = {
     {kNoSystemResources,
      "Критическая ошибка: требуется перезагрузка.\nНедостаточно системных ресурсов для работы acqserver",
      Remedy::kClose},
-    {WriteCode::kTimeNotPositive, "Ошибка обработки данных(%1): отрицательное время канала №%2", Remedy::kNone},
     {WriteCode::kReadOnlyConnection, kWriteFailedText, Remedy::kClose},
     {WriteCode::kNoSuchChannel, kWriteFailedText, Remedy::kRebuild},
     {WriteCode::kBadRate, kWriteFailedText, Remedy::kNone},
@@ -136,12 +134,12 @@ void Session::OnSamples(const net::SampleBlock& block) {
   if (!shift_s) return;
   const std::optional<int> code = sender_.feed->Put(block, *shift_s);
   if (!code) return;
-  if (*code == WriteCode::kTimeNotPositive && next_waiting_text_.hasExpired()) {
-    next_waiting_text_.setRemainingTime(kWaitingTextPeriod);
-    const auto early_s = static_cast<std::int64_t>(-(block.end_time_s + *shift_s));
-    return sender_.SetStatusText(QString("Ожидание получения данных... %1 секунд").arg(early_s), Status::kWaiting);
-  }
-  OnWriteCode(*code, block.channel);
+  if (*code != WriteCode::kTimeNotPositive) return OnWriteCode(*code, block.channel);
+  // It may last for hours, as while the sender plays a record, and is told once.
+  const bool is_repeated = std::exchange(last_write_code_, *code) == *code;
+  const auto early_s = static_cast<std::int64_t>(-(block.end_time_s + *shift_s));
+  const QString text = QString("Ожидание получения данных... %1 секунд").arg(early_s);
+  sender_.SetStatusText(is_repeated ? QString() : text, Status::kWaiting);
 }
 
 void Session::OnWriteCode(int code, int channel) {

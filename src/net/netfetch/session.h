@@ -46,7 +46,6 @@ class Session {
   std::vector<float> samples_;
   bool is_refused_ = false;
   int last_write_code_ = 0;
-  QDeadlineTimer next_waiting_text_;
 };
 
 }  // namespace qelora::netfetch
