@@ -59,7 +59,6 @@ MainDialog::MainDialog() : Instrument(kProgram) {
   face->addLayout(NewIndicators());
   face->addLayout(switches);
   ConnectControls();
-  ShowState();
   SetMode(Mode::kSearching);
 }
 
@@ -165,10 +164,11 @@ void MainDialog::ToggleLimitMode() {
 void MainDialog::SetMode(Mode mode) {
   mode_ = mode;
   for (QWidget* indicator : indicators_) indicator->setEnabled(mode == Mode::kLimits);
-  const auto switches = tracking_.buttons() + digital_supply_.buttons() + QList<QAbstractButton*>{outputs_, beep_};
+  const auto switches = tracking_.buttons() + digital_supply_.buttons() + QList<QAbstractButton*>{beep_};
   for (QWidget* button : switches) button->setEnabled(mode == Mode::kReadings);
   limits_->setEnabled(mode != Mode::kSearching);
   limits_->setText(mode == Mode::kLimits ? "Установить" : "Ограничения");
+  ShowState();
 }
 
 void MainDialog::ShowValues(const Values& values) {
@@ -184,6 +184,8 @@ void MainDialog::ShowState() {
   }
   const bool may_be_on = state.outputs || (worker_ && worker_->IsSwitchingOn());
   outputs_->setText(may_be_on ? kSwitchOff : kSwitchOn);
+  // Off is one click away also while the limits are edited.
+  outputs_->setEnabled(may_be_on || mode_ == Mode::kReadings);
   beep_->setText(state.beep ? "Звук откл" : "Звук вкл");
 }
 

@@ -178,6 +178,20 @@ TEST(Psucontrol, SwitchesOffAtAClickAlsoWhileItIsStillSwitchingOn) {
   }
 }
 
+TEST(Psucontrol, SwitchesOffButNotOnWhileTheLimitsAreEdited) {
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  SimulatedSupply supply("COM1");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitForReading(Control(dialog, "voltage1"), 3, 0));
+  QWidget& outputs = Control(dialog, "outputs");
+  Click(Control(dialog, "limits"));
+  Click(outputs);
+  EXPECT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 0; }));
+  EXPECT_TRUE(WaitForText(outputs, "Выходы вкл"));
+  EXPECT_FALSE(outputs.isEnabled());
+  EXPECT_EQ(TextOf(Control(dialog, "limits")), "Установить");
+}
+
 TEST(Psucontrol, SwitchesAtEachPressByAnAssistiveProgram) {
   SimulatedSupply supply("COM1");
   RunningDialog<MainDialog> dialog;
