@@ -80,9 +80,7 @@ void Engine::Tick() {
 void Engine::ProbeNextNode() {
   ++probed_node_;
   for (InterfaceEntry& entry : interfaces_) {
-    const bool is_known_controller = entry.kind == InterfaceKind::kSpi && entry.identity_seen && probed_node_ == 1;
-    if (!entry.IsWorking() || is_known_controller || std::ranges::count(entry.nodes_to_probe, probed_node_) != 0)
-      continue;
+    if (!entry.IsWorking() || std::ranges::count(entry.nodes_to_probe, probed_node_) != 0) continue;
     entry.nodes_to_probe.push_back(probed_node_);
   }
 }

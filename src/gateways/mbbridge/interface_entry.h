@@ -21,6 +21,8 @@ using Time = platform::Clock::SteadyTime;
 inline constexpr std::chrono::milliseconds kLatestReply{300};
 /// Before 16-bit samples and before the bytes of an event stream.
 inline constexpr int kBlockHeaderBytes = 8;
+/// The board's or gateway's own controller, which keeps the time for the sensors.
+inline constexpr int kControllerNode = 1;
 
 struct SensorAddress {
   int interface = 0;
@@ -93,7 +95,6 @@ struct InterfaceEntry {
   InterfaceKind kind = InterfaceKind::kFree;
   QString description;
   std::uint32_t serial = 0;
-  bool identity_seen = false;  ///< A sensor on it has told its identity.
   std::unique_ptr<InterfaceLink> link;
   std::deque<SensorTransfer> requests;
   std::deque<int> nodes_to_probe;

@@ -9,7 +9,6 @@ namespace {
 using formats::MapState;
 
 constexpr int kBoardItself = -1;
-constexpr int kBoardOwnNode = 1;
 constexpr int kLastAddressableNode = 255;
 /// An area is whole with so many bytes; the rest of its room is for the last piece.
 constexpr qsizetype kFullAreaBytes = 16'384;
@@ -77,7 +76,7 @@ std::optional<MapService::Target> MapService::RequestedTarget() {
   if (address.interface < 0 || address.interface >= std::ssize(interfaces_)) return std::nullopt;
   const InterfaceEntry& entry = interfaces_[address.interface];
   if (!entry.IsInUse() || address.node < kBoardItself || address.node > kLastAddressableNode) return std::nullopt;
-  if (address.node == kBoardItself && HasOwnStructures(entry)) address.node = kBoardOwnNode;
+  if (address.node == kBoardItself && HasOwnStructures(entry)) address.node = kControllerNode;
   return Target{address, entry.serial};
 }
 

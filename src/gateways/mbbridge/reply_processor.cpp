@@ -13,8 +13,6 @@ namespace {
 using formats::ModbusFunction;
 using formats::StructureHeader;
 
-/// The board's or gateway's own controller, which keeps the time for the sensors.
-constexpr int kControllerNode = 1;
 constexpr int kRegisterSpace = 0x10000;
 constexpr int kMostRepetitions = 10;
 constexpr std::int64_t kMostClockErrorS = 10;
@@ -157,7 +155,6 @@ std::optional<SensorTransfer> ReplyProcessor::TakeStructure(Sensor& sensor, cons
     }
     case formats::kIdentityStructure:
       if (data.size() < 2 * kIdentityRegisters) return std::nullopt;
-      interfaces_[sensor.address.interface].identity_seen = true;
       sensors_.SetIdentity(sensor, reply.base_register, platform::FromBytes<formats::IdentityStructure>(data).identity);
       if (reply.node != kControllerNode) return std::nullopt;
       break;

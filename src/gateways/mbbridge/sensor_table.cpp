@@ -103,7 +103,10 @@ Sensor* SensorTable::Find(SensorAddress address) {
 
 std::optional<SensorTransfer> SensorTable::Probe(SensorAddress address) {
   Sensor* const sensor = Find(address);
-  if (!sensor || !sensor->FirstUsableChannel()) {
+  // It may have no channel to show.
+  const bool is_known_controller = sensor && sensor->identity && address.node == kControllerNode &&
+                                   interfaces_[address.interface].kind == InterfaceKind::kSpi;
+  if (!sensor || (!is_known_controller && !sensor->FirstUsableChannel())) {
     SensorTransfer probe = HeaderRead(address.node, 0);
     probe.is_patient = ever_found_.contains(address);
     return probe;

@@ -75,8 +75,8 @@ class SensorTable {
 
   /// Null when unknown.
   Sensor* Find(SensorAddress address);
-  /// What to ask that node in its turn. One that shows a channel is asked only where its walk has stopped. Where a
-  /// sensor has been lost, its reply is waited for longer.
+  /// What to ask that node in its turn. One that shows a channel is asked only where its walk has stopped, and so is an
+  /// SPI board's controller that has told its identity. Where a sensor has been lost, its reply is waited for longer.
   std::optional<SensorTransfer> Probe(SensorAddress address);
 
   /// It has one, whose reply came too late.

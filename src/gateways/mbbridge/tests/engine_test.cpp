@@ -493,5 +493,38 @@ TEST(SpiBoard, ADamagedFrameGivesAResetPulseAndNoData) {
   EXPECT_FALSE(exchange(probe, {}));
 }
 
+/// One SPI board, whose first answer comes damaged.
+struct NoisyBus : drivers::BoardBus {
+  explicit NoisyBus(const simulator::BoardSpec& spec)
+      : board(std::make_shared<simulator::SimulatedBoard>(spec, platform::SystemClock())) {}
+
+  std::vector<drivers::BoardInfo> List() override { return {board->spec().info}; }
+  bool TakeChange() override { return std::exchange(has_change, false); }
+  std::unique_ptr<drivers::SerialBoard> OpenSerial(const drivers::BoardInfo&) override { return nullptr; }
+  std::unique_ptr<drivers::SpiBoard> OpenSpi(const drivers::BoardInfo&) override {
+    auto noisy = std::make_unique<NoisySpiBoard>();
+    noisy->board = board->OpenSpi();
+    noisy->damages = true;
+    return noisy;
+  }
+
+  const std::shared_ptr<simulator::SimulatedBoard> board;
+  bool has_change = false;
+};
+
+TEST(SpiBoard, ShowsItsControllerAlsoWhenASensorHasAnsweredBeforeIt) {
+  simulator::BoardSpec spec;
+  spec.info.kind = drivers::BoardKind::kSpi;
+  spec.sensors = {SensorSpec(1), SensorSpec(2)};
+  NoisyBus bus(spec);
+  const SensorMappings mappings = SensorMappings::Open();
+  ChannelExchange exchange;
+  const Engine engine(mappings, {&bus, [] { return std::vector<LocalAddress>(); }}, exchange, platform::SystemClock());
+  const auto& identities = mappings.sensors.As<formats::SensorMap>()->identities;
+  ASSERT_TRUE(test::WaitFor([&] { return identities[0].node == 2; }));
+  bus.has_change = true;  // So the probes start from 1 again.
+  EXPECT_TRUE(test::WaitFor([&] { return identities[1].node == 1; }));
+}
+
 }  // namespace
 }  // namespace qelora::mbbridge
