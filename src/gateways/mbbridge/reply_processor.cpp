@@ -62,7 +62,9 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
     return asked ? sensors_.Recognise(*asked, reply, clock_.Now()) : std::nullopt;
   }
   if (reply.status != formats::ModbusStatus::kGood) {
-    Sensor* const sensor = reply.IsException() ? nullptr : sensors_.Find(address);
+    // A refused poll has taken no samples. But a gateway may also refuse for a sensor whose reply got lost, and that
+    // must not end a walk.
+    Sensor* const sensor = is_poll && reply.IsException() ? nullptr : sensors_.Find(address);
     const std::optional<SensorTransfer> next = sensor ? TakeLoss(*sensor, reply) : std::nullopt;
     NoteTakenSamples(interface, reply);
     return next;
@@ -104,7 +106,7 @@ void ReplyProcessor::NoteTakenSamples(int interface, const SensorTransfer& trans
 }
 
 /// A step of the walk is repeated at once, so that regular disturbances cannot keep hitting it. But not for ever: a
-/// sensor may be silent about registers that it lacks.
+/// sensor may be silent about registers that it lacks, or refuse them.
 std::optional<SensorTransfer> ReplyProcessor::TakeLoss(Sensor& sensor, const SensorTransfer& lost) {
   if (lost.function == ModbusFunction::kReadInputRegisters) {
     // Until it answers again none of its present values is known.

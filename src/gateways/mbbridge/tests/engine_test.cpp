@@ -108,16 +108,15 @@ TEST_F(EngineParts, AStepWhoseReplyGotLostIsRepeatedTenTimesAndThenAskedForInPla
   EXPECT_EQ(lose(HeaderRead(2, 0), ModbusStatus::kNoReply), "") << "no answer to a probe is none lost";
   EXPECT_EQ(probe(), "2/3 0+4");
 
-  Walk(sensor, 2);
-  EXPECT_EQ(lose(HeaderRead(2, 38), ModbusStatus::kWrongFunction), "") << "the sensor refuses";
-  EXPECT_EQ(probe(), "");
-  for (int times = 0; times < 10; ++times) {
-    EXPECT_EQ(lose(StructureRead(2, 38, 16), ModbusStatus::kBadCrc), "2/3 38+16");
+  // With the last a gateway refuses in the sensor's place.
+  for (const ModbusStatus loss : {ModbusStatus::kBadCrc, ModbusStatus::kWrongFunction}) {
+    Walk(sensor, 2);
+    for (int times = 0; times < 10; ++times) EXPECT_EQ(lose(StructureRead(2, 38, 16), loss), "2/3 38+16");
+    EXPECT_EQ(lose(StructureRead(2, 38, 16), loss), "");
+    EXPECT_EQ(probe(), "2/3 38+4");
+    replies.ProcessSensorReply(0, Ask(sensor, HeaderRead(2, 38)));
+    EXPECT_EQ(probe(), "");
   }
-  EXPECT_EQ(lose(StructureRead(2, 38, 16), ModbusStatus::kBadCrc), "");
-  EXPECT_EQ(probe(), "2/3 38+4");
-  replies.ProcessSensorReply(0, Ask(sensor, HeaderRead(2, 38)));
-  EXPECT_EQ(probe(), "");
 }
 
 TEST_F(EngineParts, NoSensorIsLostBecauseTheProgramStoodStill) {
