@@ -8,7 +8,6 @@ namespace {
 
 constexpr std::chrono::milliseconds kTickPeriod{500};
 constexpr std::chrono::milliseconds kWritePeriod{50};
-constexpr int kLastProbedNode = 63;
 
 platform::NamedMapping OpenZeroed(const char* name, std::size_t size, std::size_t reserved) {
   auto mapping = platform::NamedMapping::Open(name, size, {}, platform::NamedMapping::Room::kOnRequest);
@@ -59,7 +58,7 @@ Engine::Engine(const SensorMappings& mappings, Surroundings surroundings, Channe
 void Engine::Tick() {
   Serve();  // After a suspension of the process, what came meanwhile counts before any time-out.
   sensors_.DropSilentSensors(clock_.Now());
-  if (boards_.TakeChange() || probed_node_ == kLastProbedNode) {
+  if (boards_.TakeChange() || probed_node_ == kLastNode) {
     probed_node_ = 0;
     boards_.EnumerateInterfaceBoards();
   }

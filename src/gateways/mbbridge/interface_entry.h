@@ -23,6 +23,8 @@ inline constexpr std::chrono::milliseconds kLatestReply{300};
 inline constexpr int kBlockHeaderBytes = 8;
 /// The board's or gateway's own controller, which keeps the time for the sensors.
 inline constexpr int kControllerNode = 1;
+/// Sensors are looked for from 1 to this address.
+inline constexpr int kLastNode = 63;
 
 struct SensorAddress {
   int interface = 0;

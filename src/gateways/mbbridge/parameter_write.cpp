@@ -15,7 +15,6 @@ constexpr int kBodyOffset = sizeof(formats::StructureHeader);
 /// A sensor restarts after a change in the sections before this one.
 constexpr int kFirstQuickSection = 2;
 constexpr std::chrono::seconds kRestartPause{6};
-constexpr int kLastModbusNode = 247;
 
 constexpr int kBoardPageType = 485;
 /// Each area of the board page ends in a zero word.
@@ -40,9 +39,7 @@ std::optional<int> NewNode(const SensorStructure& structure, QByteArrayView befo
   using formats::IdentityStructure;
   if (structure.type != formats::kIdentityStructure) return std::nullopt;
   const int node = platform::FromBytes<IdentityStructure>(after).node;
-  if (node == platform::FromBytes<IdentityStructure>(before).node || node < 1 || node > kLastModbusNode)
-    return std::nullopt;
-  return node;
+  return node == platform::FromBytes<IdentityStructure>(before).node ? std::nullopt : std::optional(node);
 }
 
 QByteArrayList StoredNumbers(std::initializer_list<std::int32_t> numbers) {
@@ -80,6 +77,7 @@ ParameterWrite PlanParameterWrite(const ParameterAreas& read, QByteArrayView edi
                             formats::CommitCrc(serial, after)};
     write(status_offset, platform::BytesOf(commit));
     if (const std::optional<int> new_node = NewNode(structure, before, after)) {
+      plan.new_node = new_node;
       node = *new_node;
       requests = &plan.requests_after_move;
       write(status_offset, platform::BytesOf(commit));

@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "formats/modbus.h"
@@ -23,6 +24,8 @@ struct ParameterWrite {
   std::chrono::seconds pause{0};
   /// The value area as it will be.
   QByteArray values;
+  /// The address that the sensor will have, if that changes.
+  std::optional<int> new_node = {};
 };
 
 /// The requests that bring a sensor from the values that were `read` to the `edited` ones, of the same length. Only the

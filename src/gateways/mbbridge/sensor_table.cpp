@@ -101,6 +101,14 @@ Sensor* SensorTable::Find(SensorAddress address) {
   return place == sensors_.end() ? nullptr : &place->second;
 }
 
+bool SensorTable::IsTaken(SensorAddress address, Time now) {
+  Sensor* const sensor = Find(address);
+  const SensorRecord* const channel = sensor ? sensor->FirstUsableChannel() : nullptr;
+  if (!channel) return false;
+  const InterfaceKind kind = interfaces_[address.interface].kind;
+  return now - sensor->last_data < kShortestExchange + 2 * PollInterval(kind, channel->mode, channel->image.rate_hz);
+}
+
 std::optional<SensorTransfer> SensorTable::Probe(SensorAddress address) {
   Sensor* const sensor = Find(address);
   // It may have no channel to show.

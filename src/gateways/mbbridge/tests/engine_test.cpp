@@ -453,6 +453,27 @@ TEST_F(EngineParts, ANewAddressIsCommittedAtBothNodesAndOnlyWithTheSensorsIdenti
   EXPECT_TRUE(Answer(sensor).isEmpty());
 }
 
+TEST_F(EngineParts, ASensorGetsNoAddressWhereItWouldBeLost) {
+  simulator::SmartSensor sensor(SensorSpec(2), clock);
+  simulator::SmartSensor neighbour(SensorSpec(3), clock);
+  Walk(sensor, 2);
+  Walk(neighbour, 3);
+  const auto move_to = [&](int node) {
+    Request(MapState::kReadRequested, 2);
+    Answer(sensor);
+    Store(&map.values[76 + 64], node);
+    Request(MapState::kWriteRequested, 2);
+    return Answer(sensor).size();
+  };
+  for (const int node : {0, 3, 64}) {
+    EXPECT_EQ(move_to(node), 0) << node;
+    EXPECT_EQ(map.state, MapState::kReadRequested) << "so that the other program sees the old one";
+  }
+  EXPECT_EQ(SensorLogText().count("недопустим или занят"), 3);
+  clock.Advance(3s);
+  EXPECT_EQ(move_to(3), 3) << "the neighbour has left";
+}
+
 /// Flips a bit of the samples in the next frame that it is told to damage.
 struct NoisySpiBoard : drivers::SpiBoard {
   drivers::BoardStatus Write(QByteArrayView bytes) override { return board->Write(bytes); }
