@@ -17,4 +17,14 @@ std::size_t LoadValues(std::span<const T> values, std::span<T> target, Convert c
   return taken;
 }
 
+/// A sample as every curve holds it: an infinity, which has no place on a scale, is a gap like NaN.
+inline float AsSample(float value) {
+  return value + 0 * value;  // Zero times an infinity is NaN: that needs no branch.
+}
+
+/// `LoadValues` for the samples of a curve.
+inline void LoadSamples(std::span<const float> values, std::span<float> target) {
+  LoadValues(values, target, [](float value) { return AsSample(value); });
+}
+
 }  // namespace qelora::chart

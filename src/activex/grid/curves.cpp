@@ -1,7 +1,6 @@
 #include "activex/grid/curves.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 #include "activex/chart/load_values.h"
 
@@ -28,9 +27,8 @@ void Curves::Reshape(int size, int count) {
   std::iota(coordinates_.begin() + kept, coordinates_.end(), static_cast<float>(kept));
 }
 
-void Curves::Load(int curve, std::span<const float> values, float substitute) {
-  const auto target = std::span(samples_).subspan(curve * size_, size_);
-  chart::LoadValues(values, target, [substitute](float value) { return std::isinf(value) ? substitute : value; });
+void Curves::Load(int curve, std::span<const float> values) {
+  chart::LoadSamples(values, std::span(samples_).subspan(curve * size_, size_));
 }
 
 void Curves::LoadCoordinates(std::span<const float> values) {

@@ -31,8 +31,8 @@ class Curves {
   /// Takes the nearest valid shape and sets all samples to zero. Coordinates stay; new ones are their point's index.
   void Reshape(int size, int count);
 
-  /// Copies a curve, with `substitute` for the infinities; NaN is a gap. The last of too few `values` fills the rest.
-  void Load(int curve, std::span<const float> values, float substitute);
+  /// Copies a curve. NaN and the infinities are gaps. The last of too few `values` fills the rest.
+  void Load(int curve, std::span<const float> values);
   void LoadCoordinates(std::span<const float> values);
   /// Makes every coordinate its point's index.
   void ResetCoordinates();

@@ -60,7 +60,7 @@ void CGridCtrl::SetPx(int point) {
 
 int CGridCtrl::Paint(std::span<const float> values) {
   if (values.empty()) return kNoValues;
-  Edit().curves.Load(current_curve_, values, static_cast<float>(UporNis()));
+  Edit().curves.Load(current_curve_, values);
   return 0;
 }
 

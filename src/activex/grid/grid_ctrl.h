@@ -79,8 +79,8 @@ class CGridCtrl : public chart::ChartWidget {
   int Px() const { return model_.cursor; }
   void SetPx(int point);
 
-  /// Loads the current curve, with `UporNis` for the infinities. NaN is a gap: it is neither drawn nor fitted to, and
-  /// reads as "NaN". The last of too few values fills the rest.
+  /// Loads the current curve. NaN and the infinities are gaps: they are neither drawn nor fitted to, and read as "NaN".
+  /// The last of too few values fills the rest.
   /// Returns 0, or -2 when there are no values.
   int Paint(std::span<const float> values);
   /// Loads the points' own X coordinates (see `TypeAbs`), in the same way.

@@ -25,7 +25,7 @@ std::optional<QStringList> ReadHead(Model& model, const QString& path) {
   return lines->mid(kCommentLines);
 }
 
-/// Up to the first word that is no number. "nan" and "inf" are numbers here: a gap in a curve is saved as them.
+/// Up to the first word that is no number. "nan" and "inf" are numbers here: older files have either in a gap.
 std::vector<float> ReadNumbers(const QStringList& rows) {
   std::vector<float> numbers;
   for (const QString& row : rows) {

@@ -26,7 +26,7 @@ void Points::Push(std::span<const float> coordinates, bool grow) {
 
 chart::ValueRange Points::Extremes(AxisId axis, int begin, int end) const {
   chart::ValueRange range;
-  for (int index = begin; index < end; ++index) range.IncludeFinite(tracks_[axis][index]);
+  for (int index = begin; index < end; ++index) range.Include(tracks_[axis][index]);
   return range.IsEmpty() ? chart::ValueRange{0, 0} : range;
 }
 

@@ -39,8 +39,8 @@ class Points {
   /// length becomes the new count; otherwise the point in the last place falls off.
   void Push(std::span<const float> coordinates, bool grow);
 
-  /// The extremes of a coordinate over the places from `begin` to before `end`, NaN and infinities aside; 0 when
-  /// there is no other value.
+  /// The extremes of a coordinate over the places from `begin` to before `end`, gaps aside; 0 when there is
+  /// nothing else.
   chart::ValueRange Extremes(AxisId axis, int begin, int end) const;
 
  private:

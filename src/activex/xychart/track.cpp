@@ -15,7 +15,7 @@ void Track::Resize(int size) {
 void Track::PushFront(float value) {
   if (size_ == Capacity()) Grow(size_ + 1);
   front_ = (front_ == 0 ? Capacity() : front_) - 1;
-  slots_[front_] = value;
+  slots_[front_] = chart::AsSample(value);
   ++size_;
 }
 
@@ -23,7 +23,7 @@ void Track::Load(std::span<const float> values, bool reversed) {
   if (values.empty()) return;
   front_ = 0;
   const std::span<float> places = std::span(slots_).first(size_);
-  chart::LoadValues(values, places);
+  chart::LoadSamples(values, places);
   if (reversed) std::ranges::reverse(places);
 }
 

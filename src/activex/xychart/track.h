@@ -7,6 +7,7 @@ namespace qelora::xychart {
 
 /// One coordinate of all places of a curve. It is a ring in one block of memory: a value that enters at index 0 moves
 /// no other, and is written beside the one before, where the processor's cache expects it however long the curve is.
+/// NaN and the infinities are gaps.
 class Track {
  public:
   /// `size` zeros.

@@ -36,8 +36,7 @@ bool CurveStore::Reset(int points, int curves, float fill) {
 }
 
 void CurveStore::LoadCurve(int curve, std::span<const float> values) {
-  // Adding zero times the value turns an infinity into NaN, without a branch.
-  chart::LoadValues<float>(values, curves_[curve].values, [](float value) { return value + 0 * value; });
+  chart::LoadSamples(values, curves_[curve].values);
   curves_[curve].revision = ++revision_;
 }
 

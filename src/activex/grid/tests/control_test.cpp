@@ -57,7 +57,7 @@ TEST_F(Grid, LoadingIsSafeForShortCurvesAndAfterFewerCurves) {
   EXPECT_EQ(grid.PaintNet(nullptr), -2);
   EXPECT_EQ(grid.Paint(std::vector<float>{1, INFINITY, 3}), 0);
   EXPECT_EQ(CopiedBy(Qt::Key_N, grid).replace(',', '.'),
-            "\nx=   0.00\n1%s%n\n\n0.000000\t1.000000\t\n25.000000\t-1000000.000000\t\n50.000000\t3.000000\t\n"
+            "\nx=   0.00\n1%s%n\n\n0.000000\t1.000000\t\n25.000000\tnan\t\n50.000000\t3.000000\t\n"
             "75.000000\t3.000000\t\n");
 }
 
@@ -99,7 +99,7 @@ TEST(GridTable, ReadOutsAndRowsGiveEachPointItsXAtEveryZoom) {
   // The value of each point is its X.
   std::vector<float> values(kPoints);
   for (int i = 0; i < kPoints; ++i) values[i] = -5 + i * 0.025F;
-  model.curves.Load(0, values, 0);
+  model.curves.Load(0, values);
   for (const auto& view : {chart::Interval{-9, 99}, {0, 10}, {19, 20}, {3, 3.2}, {-5, -4}}) {
     model.window.ShowX(view);
     const double from = std::max(view.from, -5.0);

@@ -192,7 +192,7 @@ TEST(GridRenderer, UsesEveryPixelOfAFineScreen) {
     std::vector<float> ramp(points);
     for (int i = 0; i < points; ++i) ramp[i] = 10 + 80.0 * i / points;
     model.curves.Reshape(points, 1);
-    model.curves.Load(0, ramp, 0);
+    model.curves.Load(0, ramp);
     model.curves.Style(0).line_type = type;
     test::ExpectFinerCurve(picture(1), picture(2));
   }

@@ -149,6 +149,9 @@ TEST_F(Xychart, ACurveBreaksOffOutsideThePlotAndAnUnseenOneMarksItsEdge) {
   }
   chart.PutXPoints(Floats{kGap, kGap, kGap, kGap, kGap});
   EXPECT_TRUE(Curve().isNull()) << "nothing was measured";
+  chart.PutXPoints(Floats{INFINITY, -INFINITY, INFINITY, -INFINITY, INFINITY});
+  EXPECT_TRUE(Curve().isNull()) << "nor was this";
+  EXPECT_TRUE(Readout(chart.model()).endsWith(" NaN"));
 }
 
 TEST_F(Xychart, TheCursorReadsThePointUnderIt) {
