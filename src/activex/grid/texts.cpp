@@ -17,10 +17,8 @@ std::vector<ReadoutText> Readout(const Model& model) {
   std::vector<ReadoutText> texts{{FormatNumber(model.x_format, model.ShownX(model.cursor)), model.colors.digits}};
   if (model.visible_points == 0 || (model.visible_points > 0 && model.cursor > model.visible_points)) return texts;
   for (const int curve : model.curves.Shown()) {
-    double value = model.curves.Samples(curve)[model.cursor];
-    if (model.window.limit_y && value < model.window.lower_limit) value = model.window.lower_limit;
     const CurveStyle& style = model.curves.Style(curve);
-    texts.push_back({chart::ValueText(style.format, value), style.color});
+    texts.push_back({chart::ValueText(style.format, model.curves.Samples(curve)[model.cursor]), style.color});
   }
   return texts;
 }

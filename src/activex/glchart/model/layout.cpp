@@ -91,9 +91,7 @@ std::vector<Readout> Readouts(const ChartModel& model, const QFontMetrics& metri
   origin.rx() += metrics.horizontalAdvance(x_text) + kReadoutGap;
   int row = 1;
   for (const int curve : model.ShownCurves()) {
-    double value = model.store.Curve(curve)[block.Px];
-    if (block.MakeUpor && value < block.UporNis) value = block.UporNis;
-    const QString text = CurveValueText(block, curve, value);
+    const QString text = CurveValueText(block, curve, model.store.Curve(curve)[block.Px]);
     const int width = metrics.horizontalAdvance(text);
     if (origin.x() + width >= block.PlotLeft + block.PlotWidth) {
       if (++row > kMaxReadoutRows) break;

@@ -274,6 +274,15 @@ TEST(GlchartReadouts, TheyWrapAndPushThePlotDown) {
   EXPECT_LT(Readouts(model, QFontMetrics(LabelFont(model.block))).back().label.origin.y(), model.block.PlotTop);
 }
 
+TEST(GlchartReadouts, TheyAreTrueAlsoBelowTheLimitsOfTheView) {
+  ChartModel model;
+  model.block.MakeUpor = 1;
+  model.SetUporNis(-150);
+  model.LoadCurve(std::vector{-170.0F});
+  model.Settle({400, 300});
+  EXPECT_EQ(Readouts(model, QFontMetrics(LabelFont(model.block))).at(1).label.text, "y=-170.00");
+}
+
 TEST(GlchartReadouts, PointsThatShareADateGetMilliseconds) {
   ChartModel model;
   ASSERT_TRUE(model.SetSize(10));

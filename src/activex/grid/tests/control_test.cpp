@@ -119,6 +119,15 @@ TEST(GridTable, ReadOutsAndRowsGiveEachPointItsXAtEveryZoom) {
   }
 }
 
+TEST(GridTable, TheReadOutIsTrueAlsoBelowTheLimitsOfTheView) {
+  Model model;
+  model.window.limit_y = 1;
+  model.window.lower_limit = -10;
+  model.curves.Style(0).format = "%.2f";
+  model.curves.Load(0, std::vector{-14.0F});
+  EXPECT_EQ(Readout(model).at(1).text, "-14.00");
+}
+
 TEST_F(Grid, AutoScaleFitsTheShownCurvesInTheWindow) {
   const struct {
     std::vector<float> values;
