@@ -9,8 +9,6 @@ namespace {
 
 using platform::FormatNumber;
 
-constexpr int kMostTableRows = 65501;
-
 }  // namespace
 
 std::vector<ReadoutText> Readout(const Model& model) {
@@ -36,7 +34,7 @@ QString DataTable(const Model& model, QChar decimal_separator) {
   const std::vector<int> shown = model.curves.Shown();
   QString table;
   int rows = 0;
-  for (int i = 0; i < model.curves.size() && rows < kMostTableRows; ++i) {
+  for (int i = 0; i < model.curves.size() && rows < chart::kMostTableRows; ++i) {
     const double x = window.XOf(i, model.curves.size());
     if (x < window.left || x > window.left + window.width) continue;
     table += FormatNumber(u"%f\t", model.ShownX(i));

@@ -20,7 +20,8 @@ std::vector<ReadoutText> Readout(const Model& model);
 /// The caption, the X at the cursor and the value of each shown curve, a line each, and an empty line.
 QString CursorText(const Model& model);
 
-/// A row for each point in the window, at most 65501: its X and the value of each shown curve, each followed by a tab.
+/// A row for each point in the window, at most `chart::kMostTableRows`: its X and the value of each shown curve, each
+/// followed by a tab.
 QString DataTable(const Model& model, QChar decimal_separator);
 
 }  // namespace qelora::grid

@@ -1,19 +1,21 @@
 #include "activex/glchart/model/data_export.h"
 
-#include <cfloat>
 #include <cmath>
 
+#include "activex/chart/value_text.h"
 #include "activex/glchart/model/axes.h"
 #include "activex/glchart/model/readouts.h"
 #include "activex/glchart/model/x_window.h"
+#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 
 namespace qelora::glchart {
 namespace {
 
-constexpr int kMaxRows = 65500;
-constexpr double kMissingInFile = -FLT_MAX;
+/// What stands for a missing value. No spreadsheet takes the copied one for a level.
+constexpr QStringView kMissingInFile = u"-3.40282e+038";
+constexpr QStringView kMissingInCopy = u"nan";
 
 bool IsVisible(const ChartModel& model, int point) {
   constexpr double kEdgeTolerance = 1e-9;
@@ -23,20 +25,33 @@ bool IsVisible(const ChartModel& model, int point) {
   return share >= -kEdgeTolerance && share <= 1 + kEdgeTolerance;
 }
 
-void AddRows(const ChartModel& model, formats::DtuWriter& writer) {
+/// X of a point, without what rounding leaves of a zero on the uniform axis.
+double RowX(const ChartModel& model, int point) {
+  constexpr double kRoundingOfZero = 1e-9;
+  const double x = PointX(model, point);
+  const bool is_uniform = x == UniformX(model.block, point);
+  return is_uniform && std::abs(x) < kRoundingOfZero * XStep(model.block) ? 0 : x;
+}
+
+void AddRows(const ChartModel& model, QStringView missing, formats::DtuWriter& writer) {
   const GraphBlock& block = model.block;
   const std::vector<int> curves = model.ShownCurves();
-  std::vector<double> values(curves.size());
-  for (int point = 0; point < std::min(block.PointCount - 1, kMaxRows); ++point) {
+  const QChar separator = platform::UserDecimalSeparator();
+  const auto cell = [&](double value) {
+    // Adding zero takes the sign from "-0".
+    QString text = std::isnan(value) ? missing.toString() : platform::DecimalText(value + 0.0);
+    return text.replace(u'.', separator);
+  };
+  int rows = 0;
+  for (int point = 0; point < block.PointCount - 1 && rows < chart::kMostTableRows; ++point) {
     if (!IsVisible(model, point)) continue;
-    std::ranges::transform(curves, values.begin(), [&](int curve) {
-      const double value = model.store.Curve(curve)[point];
-      return std::isnan(value) ? kMissingInFile : value;
-    });
-    writer.AddRow(block.AltCoords == XMode::kDates
-                      ? TimeText(model.store, point)
-                      : writer.Cell(PointX(model, point), HasExponentX(block) ? u"%f" : u"%g"),
-                  values);
+    QString row = block.AltCoords == XMode::kDates ? TimeText(model.store, point) : cell(RowX(model, point));
+    for (const int curve : curves) {
+      row += u'\t';
+      row += cell(model.store.Curve(curve)[point]);
+    }
+    writer.AddLine(row);
+    ++rows;
   }
 }
 
@@ -51,8 +66,8 @@ QString CursorHeader(const ChartModel& model) {
 }
 
 QString BuildDataTable(const ChartModel& model) {
-  formats::DtuWriter writer(platform::UserDecimalSeparator());
-  AddRows(model, writer);
+  formats::DtuWriter writer;
+  AddRows(model, kMissingInCopy, writer);
   return writer.Text();
 }
 
@@ -73,13 +88,13 @@ formats::DtuGraphHeader MakeDtuHeader(const ChartModel& model) {
 }
 
 bool SaveDtu(ChartModel& model, const QString& path) {
-  formats::DtuWriter writer(platform::UserDecimalSeparator());
+  formats::DtuWriter writer;
   writer.AddHeader(MakeDtuHeader(model));
   for (QString& comment : std::span(model.comments).first(model.properties.comment_ind + 1)) {
     if (comment.endsWith('\n') || comment.endsWith('\r')) comment.chop(1);
     writer.AddLine(comment);
   }
-  AddRows(model, writer);
+  AddRows(model, kMissingInFile, writer);
   return writer.Save(path);
 }
 

@@ -11,7 +11,7 @@ namespace qelora::glchart {
 /// The caption, the read-outs one to a line, and an empty line.
 QString CursorHeader(const ChartModel& model);
 
-/// A row for each visible point among the first 65500, with the user's decimal separator.
+/// A row for each visible point, at most `chart::kMostTableRows`, with the user's decimal separator.
 QString BuildDataTable(const ChartModel& model);
 
 formats::DtuGraphHeader MakeDtuHeader(const ChartModel& model);

@@ -25,7 +25,7 @@ TEST_F(Glchart, NumpyReadsTheSavedParabola) {
   const QByteArray bytes = test::ReadFile(path);
   EXPECT_TRUE(bytes.startsWith("\xEF\xBB\xBF#TydeYData 0 #TypeXAxis 0 #TypeYAxis 0 #MathLX -5.000000e-001 "))
       << "half a step before the first point";
-  EXPECT_TRUE(bytes.contains(" \r\n#ind 0 #ClrGrf 255 #LineWidth 1 \r\nпроба\r\n0\t0\r\n"));
+  EXPECT_TRUE(bytes.contains(" \r\n#ind 0 #ClrGrf 255 #LineWidth 1 \r\nпроба\r\n0.000000\t0.000000\r\n"));
   EXPECT_THAT(test::PythonNumbers("import sys, numpy\n"
                                   "rows = numpy.loadtxt(sys.argv[1], encoding='utf-8-sig', skiprows=3)\n"
                                   "print(len(rows), *rows[-1])",
@@ -57,8 +57,20 @@ TEST_F(Glchart, TheTableHoldsTheVisiblePointsOfTheShownCurves) {
   EXPECT_EQ(Rows(chart_).size(), 65500);
   chart_.SetMathdx(4);
   chart_.SetMathlx(10);
-  EXPECT_THAT(Rows(chart_),
-              testing::ElementsAre("10\t0.5\t7", "11\t-3.40282e+038\t7", "12\t0.5\t7", "13\t0.5\t7", "14\t0.5\t7"));
+  EXPECT_THAT(Rows(chart_), testing::ElementsAre("10.000000\t0.500000\t7.000000", "11.000000\tnan\t7.000000",
+                                                 "12.000000\t0.500000\t7.000000", "13.000000\t0.500000\t7.000000",
+                                                 "14.000000\t0.500000\t7.000000"));
+}
+
+TEST_F(Glchart, TheTableTellsAllPointsApartHoweverFarTheyLieInALongRecord) {
+  constexpr int kPoints = 500'000;
+  constexpr double kRateHz = 25'000;
+  Load(kPoints, [](int i) { return 1'000'000 + i; });
+  chart_.SetXfirst(90);
+  chart_.SetXend(90 + kPoints / kRateHz);
+  chart_.ShowX(99.99999, 100.00014);
+  EXPECT_THAT(Rows(chart_), testing::ElementsAre("100.000000\t1250000.000000", "100.000040\t1250001.000000",
+                                                 "100.000080\t1250002.000000", "100.000120\t1250003.000000"));
 }
 
 TEST_F(Glchart, RowsAreChosenAndNamedByTheXThatIsShown) {
@@ -67,7 +79,7 @@ TEST_F(Glchart, RowsAreChosenAndNamedByTheXThatIsShown) {
   chart_.Paint(Samples(5, [](int i) { return i; }));
   chart_.SetMathlx(0);
   chart_.SetMathdx(10);
-  EXPECT_EQ(Rows(chart_).first(), "1.000000\t1");
+  EXPECT_EQ(Rows(chart_).first(), "1.000000\t1.000000");
 
   chart_.SetAltCoords(1);
   chart_.SetTypeXAxis(0);
@@ -75,11 +87,12 @@ TEST_F(Glchart, RowsAreChosenAndNamedByTheXThatIsShown) {
   chart_.SetXend(2000);
   chart_.SetMathdx(700);
   chart_.SetMathlx(150);
-  EXPECT_THAT(Rows(chart_), testing::ElementsAre("200\t1", "400\t2", "800\t3"));
+  EXPECT_THAT(Rows(chart_),
+              testing::ElementsAre("200.000000\t1.000000", "400.000000\t2.000000", "800.000000\t3.000000"));
 
   chart_.SetAltCoords(2);
   chart_.AltDate(std::vector{45000.25, 45000.5});
-  EXPECT_EQ(Rows(chart_).last(), "12:00:00\t2");
+  EXPECT_EQ(Rows(chart_).last(), "12:00:00\t2.000000");
   chart_.SetPx(1);
   QTest::keyClick(&chart_, Qt::Key_T);
   EXPECT_EQ(QGuiApplication::clipboard()->text(), "\n12:00:00 15/03/2023\ny=   1.00\n\n");
@@ -111,7 +124,7 @@ TEST_F(Glchart, KeysCopyUnderARussianLayoutAndFormatsAreSafe) {
   press(U'Е');
   EXPECT_EQ(QGuiApplication::clipboard()->text(), header);
   press(U'Т');
-  EXPECT_TRUE(QGuiApplication::clipboard()->text().startsWith(header + "0\t0\n1\t10\n"));
+  EXPECT_TRUE(QGuiApplication::clipboard()->text().startsWith(header + "0.000000\t0.000000\n1.000000\t10.000000\n"));
   press(U'С');
   EXPECT_EQ(QGuiApplication::clipboard()->image(), Picture());
 }

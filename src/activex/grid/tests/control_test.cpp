@@ -86,7 +86,7 @@ TEST(GridTable, HoldsTheWindowWithTheUsersSeparatorAndEnds) {
   EXPECT_EQ(DataTable(model, ','), "1,500000\t0,000000\t\n2,500000\t0,000000\t\n");
   model.window = {};
   model.curves.Reshape(70000, 1);
-  EXPECT_EQ(DataTable(model, ',').count('\n'), 65501);
+  EXPECT_EQ(DataTable(model, ',').count('\n'), 65500);
 }
 
 TEST(GridTable, ReadOutsAndRowsGiveEachPointItsXAtEveryZoom) {
