@@ -94,6 +94,7 @@ void Recorder::Restart() {
     if (!suspended_) WarnOfBreak();  // The record was begun after the change.
     records_.back().WarnOfChannelsNotIn(order_.channels);
     StopAll();
+    if (suspended_) port_.GetDataGPS(kMostGpsCharacters);  // Unread since the change, it is old and begins torn.
     BeginNow();
   });
 }

@@ -5,6 +5,7 @@
 
 #include "formats/signal_header.h"
 #include "recording/writer/clocks.h"
+#include "recording/writer/recorder.h"
 #include "records.h"
 #include "server/shared/server_info.h"
 #include "server/shared/shared_state.h"
@@ -317,6 +318,25 @@ TEST_F(Records, AChannelThatTakesAnothersPlaceIsNotRecordedForIt) {
   record.CatchUp();
   disk_.Finish();
   EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 0);
+}
+
+TEST_F(Records, AfterAChangeOfTheChannelsTheGpsLogBeginsWithTheNewRecord) {
+  QStringList folders;
+  int breaks = 0;
+  Recorder recorder(client_);
+  QObject::connect(&recorder, &Recorder::Started, &recorder, [&](const QString& folder) { folders << folder; });
+  QObject::connect(&recorder, &Recorder::Warning, &recorder,
+                   [&](const QString& text) { breaks += text.contains("Список каналов изменился"); });
+  recorder.SetOrder({.channels = ReadChannels(client_), .duration_s = 1000});
+  recorder.StartRecordFiles(folder_, std::chrono::steady_clock::now());
+  ASSERT_TRUE(test::WaitFor([&] { return folders.size() == 1; }));
+  recorder.Suspend();
+  ASSERT_TRUE(test::WaitFor([&] { return breaks == 1; }));
+  client_.PutDataGPS("$BEFORE\r\n");
+  recorder.Restart();
+  ASSERT_TRUE(test::WaitFor([&] { return folders.size() == 2; }));
+  client_.PutDataGPS("$GPRMC,1\r\n");
+  EXPECT_TRUE(test::WaitFor([&] { return test::ReadFile(folders[1] + "GPSData.log") == "$GPRMC,1\r\n"; }));
 }
 
 }  // namespace
