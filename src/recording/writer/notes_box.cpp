@@ -75,6 +75,7 @@ bool NotesBox::MayLeaveText(const QString& folder) {
 void NotesBox::ClearText() {
   comment_->clear();
   comment_->document()->setModified(false);
+  if (comment_->hasFocus()) StampNewText();
 }
 
 void NotesBox::StartVoiceNote() {
@@ -97,10 +98,7 @@ void NotesBox::AllowVoice(bool allowed) {
 }
 
 bool NotesBox::eventFilter(QObject* watched, QEvent* event) {
-  if (event->type() == QEvent::FocusIn && comment_->document()->isEmpty()) {
-    AppendTimeStamp();
-    comment_->document()->setModified(false);  // A stamp alone is no comment.
-  }
+  if (event->type() == QEvent::FocusIn && comment_->document()->isEmpty()) StampNewText();
   return QWidget::eventFilter(watched, event);
 }
 
@@ -110,7 +108,12 @@ void NotesBox::OnTextChanged() {
   // Only a growing text is stamped: else a stamp could never be rubbed out.
   const bool has_grown = std::exchange(text_length_, text.size()) < text.size();
   if (has_grown && text.endsWith('\n')) AppendTimeStamp();
-  emit TextEdited();
+  HasUnsavedText() ? emit TextEdited() : emit NothingUnsaved();
+}
+
+void NotesBox::StampNewText() {
+  AppendTimeStamp();
+  comment_->document()->setModified(false);  // A stamp alone is no comment.
 }
 
 void NotesBox::AppendTimeStamp() {

@@ -40,6 +40,7 @@ class NotesBox : public QWidget {
 
  private:
   void OnTextChanged();
+  void StampNewText();
   void AppendTimeStamp();
   void UpdateVoiceButtons();
 

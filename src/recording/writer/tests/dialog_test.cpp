@@ -352,6 +352,29 @@ TEST_F(Window, AnUnsavedCommentGoesIntoTheRecordThatItIsAbout) {
   EXPECT_TRUE(test::ReadFile(third + "inf2.txt").endsWith("last"));
 }
 
+TEST_F(Window, ACommentIsOfTheRecordInWhichItIsTypedAlsoWhileTheBoxKeepsTheFocus) {
+  Open("<Duration>1000</Duration><Preamble>0</Preamble>");
+  auto& comment = Control<QPlainTextEdit>("comment");
+  comment.setFocus();
+  const auto start = [&] {
+    PressWithCtrl(Qt::Key_F1);
+    EXPECT_TRUE(WaitForSamples());
+    return Folder();
+  };
+  const auto stop = [&] {
+    PressWithCtrl(Qt::Key_F2);
+    EXPECT_TRUE(WaitForIdle());
+  };
+  start();
+  stop();
+  const QString second = start();  // Which empties the box.
+  stop();
+  QTest::keyClicks(&comment, "between");
+  const QString third = start();
+  EXPECT_TRUE(WaitFor([&] { return test::ReadFile(third + "inf1.txt").endsWith("] between"); }));
+  EXPECT_FALSE(QFile::exists(second + "inf1.txt"));
+}
+
 TEST_F(Window, ASeriesKeepsItsDurationOnTheDiskThatItFills) {
   const DiskSpace disk = MeasureDiskSpace(test::ScratchPath("")).value();
   constexpr double kBytesPerSecond = 2 * 2500 * sizeof(float);
