@@ -18,8 +18,8 @@ struct Levels {
   std::vector<float> minima;
 };
 
-/// Reads the channel's file in bounded memory. Counts are scaled, but not shifted by DC. Empty for a channel of less
-/// than a second or below 1 Hz, when the file cannot be read, and when stopped.
+/// Reads the channel's file in bounded memory. Counts are scaled and shifted by DC. Empty for a channel of less than a
+/// second or below 1 Hz, when the file cannot be read, and when stopped.
 std::optional<Levels> MeasureLevels(const RecordedChannel& channel, const std::stop_token& stop = {});
 
 }  // namespace qelora::reader
