@@ -14,6 +14,7 @@
 #include "frame/result_file.h"
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::xytrace {
 namespace {
@@ -188,7 +189,21 @@ void MainDialog::FollowChannels() {
     DescribeSource(axis);
     if (!HasSignal(axis)) BeginGap(axis);
   }
+  NameMeasured();
   controls_->ShowChannels(channels(), chosen_);
+}
+
+void MainDialog::NameMeasured() {
+  // The server's demonstration stands in for modules that are still to come, and is nobody's choice.
+  if (port().PointAllInfo().DemoMode != 0) return;
+  for (const Axis axis : kAxes) {
+    Source& source = settings_.sources[axis];
+    for (int place = 0; place < source.Instrument().channel_count; ++place) {
+      const frame::ChannelInfo& channel = channels()[chosen_[axis][place].index];
+      if (!awaited_[axis][place].isEmpty() || channel.from_record || channel.has_left) continue;
+      source.channel_names[place] = channel.name;
+    }
+  }
 }
 
 std::span<const ChosenChannel> MainDialog::Measured(const Choices& chosen, Axis axis) const {

@@ -39,6 +39,9 @@ class MainDialog : public frame::CDialog_QEL {
   void ChooseAwaited();
   /// Finds the chosen channels in the present list, and passes them to the panel, the plot and the meters.
   void FollowChannels();
+  /// Keeps in the settings what the measured channels are called now: they may have been renamed, and the first one is
+  /// measured without having been picked.
+  void NameMeasured();
   /// Those that the axis's meter needs.
   std::span<const ChosenChannel> Measured(const std::array<ChosenChannels, 2>& chosen, Axis axis) const;
   /// Whether the axis has anything to measure now that belongs to the curve.

@@ -119,6 +119,18 @@ TEST_F(XytraceTest, ThePanelsSettingsClearTheCurveOfAnotherChannelAlone) {
   EXPECT_EQ(plot.CurNumPoints(), 0);
 }
 
+TEST_F(XytraceTest, TheSettingsNameTheMeasuredChannelsAsTheyAreCalledNow) {
+  test::Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  test::Publisher source("First name", 100);
+  test::Choose(test::Control<QComboBox>(program, "x1"), "First name");
+  source.VrtChnInfo(0, "Second name", "mV", 100, 10'000, 1, 0.001f);
+  ASSERT_TRUE(test::WaitForText(test::Control(program, "x1"), "Second name"));
+  const QByteArray settings = panel.RequestSettings().data;
+  EXPECT_TRUE(settings.contains("\nX1 = Second name\n")) << settings.mid(304).toStdString();
+  EXPECT_TRUE(settings.contains("\nY1 = Sig_1_1\n")) << "Nobody has picked it, but it is measured.";
+}
+
 TEST_F(XytraceTest, AMeterReturnsToItsChannelWhenThatIsBack) {
   std::optional<test::Publisher> chosen(std::in_place, "Chosen", 100);
   client.WaitForChannel("Chosen");
