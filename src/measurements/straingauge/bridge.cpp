@@ -14,6 +14,11 @@ constexpr double kWeightOfNewValue = 0.07;
 constexpr std::size_t kShortestPiece = 10;
 constexpr double kMillivoltsPerVolt = 1000;
 
+/// Whether a transducer's rated output and range are known, so that they scale its readings.
+bool IsRated(const Settings& settings) {
+  return settings.sensitivity_mv_per_v > 0 && settings.range > 0;
+}
+
 }  // namespace
 
 void Bridge::Configure(const Settings& settings) {
@@ -75,8 +80,15 @@ std::span<const float> Bridge::Measure(std::span<const float> output, std::span<
   return values_;
 }
 
-double Bridge::FullScale() const {
-  return settings_.sensor_kind == SensorKind::kTransducer ? settings_.range : table_.LargestValue();
+double Bridge::FullScale(double largest_output) const {
+  double full_scale = 0;
+  if (settings_.sensor_kind == SensorKind::kGauge) {
+    if (settings_.use_table) full_scale = table_.LargestValue();
+  } else if (IsRated(settings_)) {
+    full_scale = settings_.range;
+  }
+  if (full_scale > 0) return full_scale;
+  return settings_.relative ? 1 : largest_output;  // Nothing scales the reading.
 }
 
 std::size_t Bridge::CountPieces(std::size_t length) const {
@@ -100,7 +112,7 @@ void Bridge::AddValue(double reading) {
   if (!calibrating_) {
     if (settings_.sensor_kind == SensorKind::kGauge) {
       if (settings_.use_table) load_ = table_.ValueAt(load_);
-    } else if (settings_.sensitivity_mv_per_v > 0 && settings_.range > 0) {
+    } else if (IsRated(settings_)) {
       load_ *= kMillivoltsPerVolt / settings_.sensitivity_mv_per_v * settings_.range;
     }
   }

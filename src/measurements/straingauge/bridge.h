@@ -33,8 +33,8 @@ class Bridge {
   double Smoothed() const { return smoothed_load_ + smoothed_offset_; }
   /// The samples of the carrier's unfinished period, by which the next block should be longer.
   std::size_t Carry() const { return carry_; }
-  /// The largest value to be expected.
-  double FullScale() const;
+  /// The largest value to be expected of a bridge whose output reaches `largest_output`.
+  double FullScale(double largest_output) const;
 
  private:
   std::size_t CountPieces(std::size_t length) const;

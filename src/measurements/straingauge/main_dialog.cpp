@@ -90,7 +90,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     bridge_.SetTable(CalibrationTable(ReadCalibrationFile(path)));
   }
   const frame::ChannelInfo& channel = channels()[settings().measured];
-  const float full_scale = bridge_.FullScale();
+  const float full_scale = bridge_.FullScale(channel.max_level);
   published_.DescribeAsResultOf(channel, {.title = "Тенз.",
                                           .unit = platform::ReadField(settings().unit),
                                           .max_level = full_scale,

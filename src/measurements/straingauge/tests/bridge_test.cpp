@@ -127,6 +127,32 @@ TEST(Bridge, BlendsNoValuesOfTwoScales) {
   }
 }
 
+TEST(Bridge, HasTheFullScaleOfItsReadingWhereNothingScalesThat) {
+  constexpr double kLargestOutput = 5000;
+  constexpr CalibrationPoint kPoints[] = {{0, 0}, {0.002, -30}};
+  const struct {
+    const char* name;
+    SensorKind kind;
+    int use_table;
+    float range;
+    int relative;
+    double expected;
+  } cases[] = {
+      {"transducer", SensorKind::kTransducer, 0, 100, 1, 100},
+      {"transducer without a range", SensorKind::kTransducer, 0, 0, 1, 1},
+      {"gauge with a table", SensorKind::kGauge, 1, 100, 1, 30},
+      {"relative gauge without one", SensorKind::kGauge, 0, 100, 1, 1},
+      {"gauge without one", SensorKind::kGauge, 0, 100, 0, kLargestOutput},
+  };
+  for (const auto& c : cases) {
+    Bridge bridge = BridgeFor(
+        {.header = {}, .use_table = c.use_table, .sensor_kind = c.kind, .range = c.range, .relative = c.relative});
+    bridge.SetTable(CalibrationTable(kPoints));
+    EXPECT_EQ(bridge.FullScale(kLargestOutput), c.expected) << c.name;
+  }
+  EXPECT_EQ(BridgeFor({.header = {}, .use_table = 1, .sensor_kind = SensorKind::kGauge}).FullScale(7), 7);
+}
+
 TEST(Calibration, InterpolatesBetweenTheUsablePointsOfAFile) {
   const auto table_of = [](const QByteArray& text) {
     return CalibrationTable(ReadCalibrationFile(test::WriteFile(test::ScratchPath("a.clb"), text)));
