@@ -109,7 +109,7 @@ class SavedFiles : public Viewer {
     SCOPED_TRACE(name.toStdString());
     test::RemoteWindow program(name);
     if (first_press) program.Press(first_press);
-    // Until there is a result, the button says so, or saves an oscilloscope's empty sweep.
+    // Until there is a result, the button says so. An oscilloscope's first sweep may begin before time zero.
     QString path;
     ASSERT_TRUE(WaitFor([&, attempt = 0]() mutable {
       for (const char* button : {"OK", "Запись", "Запись Результатов"}) program.TryPress(button);

@@ -41,6 +41,7 @@ class ScopeDialog : public frame::Instrument<Settings> {
                   [this](int index) { this->Edit([&](Settings& s) { s.update_index = index; }); });
     this->connect(controls_.stop, &QPushButton::clicked, this, [this] { SetStopped(!is_stopped_); });
     this->connect(controls_.record, &QPushButton::clicked, this, [this] {
+      if (!sweep_.HasValues()) return this->ShowError(frame::kNoResultToSaveText);
       if (const auto path = frame::AskResultPath(this, {.prefix = file_prefix_})) reports_.Write(sweep_, path);
     });
     this->connect(controls_.exit, &QPushButton::clicked, this, &ScopeDialog::CloseForUser);
@@ -115,8 +116,9 @@ class ScopeDialog : public frame::Instrument<Settings> {
       case kSetInterval:
         return ApplyInterval({}, std::round(command.value * 1000) / 1000);
       case kRecord:
-        if (controls_.record->isEnabled()) reports_.Write(sweep_);
-        return;
+        if (!controls_.record->isEnabled()) return;
+        if (!sweep_.HasValues()) return this->ShowError(frame::kNoResultToSaveText);
+        return reports_.Write(sweep_);
       case kSendLength:
         this->unit().SendResult(sweep_.Length());
         return;

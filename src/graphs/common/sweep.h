@@ -1,6 +1,8 @@
 #pragma once
 
 #include <QList>
+#include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "frame/channel_list.h"
@@ -22,6 +24,12 @@ struct Sweep {
   std::vector<Trace> traces = {};
 
   int Length() const { return traces.empty() ? 0 : static_cast<int>(traces.front().samples.size()); }
+  /// Whether anything has been measured.
+  bool HasValues() const {
+    return std::ranges::any_of(traces, [](const Trace& trace) {
+      return std::ranges::any_of(trace.samples, [](float value) { return !std::isnan(value); });
+    });
+  }
 };
 
 }  // namespace qelora::graphs

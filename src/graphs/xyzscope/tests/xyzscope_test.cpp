@@ -242,8 +242,14 @@ TEST_F(Xyzscope, ShortensTheIntervalToWhatTheRingsDeliver) {
   }));
 }
 
-TEST_F(Xyzscope, TellsOfAFileThatCannotBeWritten) {
-  RunningDialog<MainDialog> scope;
+TEST_F(Xyzscope, TellsWhenThereIsNothingToWriteOrNoWayTo) {
+  struct Scope : RunningDialog<MainDialog> {
+    using RunningDialog::sweep_;
+  } scope;
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(scope, "record")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
+  ASSERT_TRUE(WaitFor([&] { return scope.sweep_.HasValues(); }));
+
   QString message;
   QTimer watch;
   watch.callOnTimeout([&] {
