@@ -53,6 +53,7 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
   }
 
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override {
+    if (parameters().auto_threshold && !previous.parameters.auto_threshold) levels_.reset();
     if (source == frame::SettingsSource::kPanel || !PublishesTheSame(previous.parameters, parameters())) {
       if (!this->PublishChannels(outputs_.Create(this->port(), parameters()))) this->RequestClose();
     }
@@ -139,7 +140,7 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
 
   const QString caption_;
   Face* face_;
-  /// Those of the last reading.
+  /// Those of the last reading, but none from before the automatic thresholds were switched on.
   std::optional<dsp::Extremes<float>> levels_;
 
   Counter counter_;

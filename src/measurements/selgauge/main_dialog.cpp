@@ -56,7 +56,8 @@ void MainDialog::LayOut() {
   tuning->addRow("Полоса", band_);
 }
 
-void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
+void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
+  if (settings().automatic && !previous.automatic) found_.reset();
   const frame::ChannelInfo& channel = channels()[settings().channel];
   setWindowTitle("Селективный вольтметр - " + channel.Title());
   unit_text_->SetText(channel.unit);

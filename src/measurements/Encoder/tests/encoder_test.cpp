@@ -114,6 +114,12 @@ TEST_F(Encoder, CountsOnWhenAnotherProgramPublishes) {
 
   Choose(Control<QComboBox>(meter, "phase_a"), "Other");
   for (const char* readout : {"position", "speed"}) EXPECT_EQ(TextOf(Control(meter, readout)), "*****");
+
+  // What is typed now stays, as no reading comes.
+  Click(Control(meter, "auto_threshold"));
+  Type(Control(meter, "upper_threshold"), "1.5");
+  for (int click = 0; click < 2; ++click) Click(Control(meter, "auto_threshold"));
+  EXPECT_EQ(meter.settings().parameters.upper_threshold, 1.5f);
 }
 
 TEST_F(Encoder, KnowsNoPositionAfterAGapUntilItIsReset) {

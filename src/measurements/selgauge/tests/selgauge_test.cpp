@@ -94,6 +94,9 @@ TEST_F(Selgauge, FindsTheFundamentalOfASquareWaveAndIsTunedToItsHarmonic) {
   EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 300.1, 0.05));
   Type(Control(meter, "centre"), "100.1");
   EXPECT_EQ(TextOf(Control(meter, "centre")), "100.1");
+  // No reading comes between the two.
+  for (int click = 0; click < 2; ++click) Click(Control(meter, "automatic"));
+  EXPECT_EQ(meter.settings().centre_hz, 100.1f);
 
   Click(Control(meter, "automatic"));
   Choose(Control<QComboBox>(meter, "channel"), 1);
