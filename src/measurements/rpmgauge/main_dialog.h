@@ -63,7 +63,7 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Reading>> 
   QComboBox* multiplier_ = nullptr;
   QComboBox* units_ = nullptr;
 
-  bool has_reading_ = true;
+  bool has_reading_ = false;
 
   // What the reader's thread uses. It leaves the settings alone, into which every reading is written.
   Tachometer tachometer_;

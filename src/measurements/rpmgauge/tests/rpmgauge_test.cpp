@@ -106,6 +106,7 @@ TEST(Rpmgauge, ShowsAndPublishesTheSpeedBehindTheGears) {
   const Rig rig({.inputs = {Square(50, 1)}});
   Client client;
   RunningDialog<MainDialog> meter;
+  EXPECT_EQ(NumberIn(Control(meter, "counter")), std::nullopt) << "before the first reading";
   Type(Control(meter, "driven1"), "2");
   EXPECT_EQ(TextOf(Control(meter, "ratio")), " =   0.500");
   EXPECT_EQ(CountInJournal("Новое значение кол-ва зубьев ведомой шестерни первой пары = 2"), 1);
