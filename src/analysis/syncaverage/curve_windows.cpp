@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "analysis/syncaverage/result_files.h"
+#include "frame/dialog_qel.h"
 
 namespace qelora::syncaverage {
 
@@ -56,6 +57,7 @@ SpectrumWindow::SpectrumWindow(frame::CDialog_QEL& host, const Description& meas
   SetView(chart_);
   AddStartAndStop();
   AddButton("save", "Запись", [this] {
+    if (!has_levels_) return this->host().ShowError(frame::kNoResultToSaveText);
     SaveAs({.prefix = kResultPrefix},
            [this](const QString& path) { return WriteTable(path, OrdersTable(measured_, levels_)); });
   });
@@ -72,12 +74,14 @@ void SpectrumWindow::Reset() {
   // A bar reaches half a step to either side.
   if (std::ssize(levels_) != orders) analysis::SetXAxis(*chart_, orders, whole, {whole.start - 0.5, whole.span});
   levels_.assign(orders, 0);
+  has_levels_ = false;
   chart_->Paint(levels_);
   range_ = {};
 }
 
 void SpectrumWindow::Feed(std::span<const float> levels) {
   if (!IsOpen() || !IsRunning()) return;
+  has_levels_ = true;
   std::copy_n(levels.begin(), levels_.size(), levels_.begin());
   chart_->Paint(levels_);
   if (const auto range = range_.Take(levels_)) analysis::SetLevels(*chart_, *range);

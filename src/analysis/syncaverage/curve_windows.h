@@ -45,6 +45,7 @@ class SpectrumWindow : public analysis::FloatingWindow {
   const Description& measured_;
   glchart::CGlchartCtrl* const chart_ = NewLevelChart();
   std::vector<float> levels_;
+  bool has_levels_ = false;  ///< Else they are all 0.
   GrowingRange range_;
 };
 

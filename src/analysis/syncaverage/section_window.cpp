@@ -5,6 +5,7 @@
 
 #include "analysis/syncaverage/result_files.h"
 #include "frame/controls.h"
+#include "frame/dialog_qel.h"
 
 namespace qelora::syncaverage {
 
@@ -30,8 +31,10 @@ SectionWindow::SectionWindow(frame::CDialog_QEL& host, const Description& measur
   column->addWidget(frame::Named(speed_chart_, "speed"), 1);
   SetView(charts);
   AddStartAndStop();
-  AddButton("save", "Запись",
-            [this] { SaveAs({.prefix = kResultPrefix}, [this](const QString& path) { return Write(path); }); });
+  AddButton("save", "Запись", [this] {
+    if (speed_.Swept().empty()) return this->host().ShowError(frame::kNoResultToSaveText);
+    SaveAs({.prefix = kResultPrefix}, [this](const QString& path) { return Write(path); });
+  });
 
   paint_soon_.setSingleShot(true);
   paint_soon_.callOnTimeout(this, &SectionWindow::PaintHistories);

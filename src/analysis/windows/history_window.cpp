@@ -7,6 +7,7 @@
 #include "activex/cgramma/cgramma.h"
 #include "activex/heatplot/heatplot_ctrl.h"
 #include "analysis/windows/number_edit.h"
+#include "frame/dialog_qel.h"
 
 namespace qelora::analysis {
 
@@ -26,7 +27,10 @@ HistoryWindow::HistoryWindow(frame::CDialog_QEL& host, SpectrogramForm form, Sty
       interval_(new NumberEdit("interval")) {
   SetView(view_);
   AddStartAndStop();
-  AddButton("save", "Запись", [this] { SaveAs(style_.file, [this](const QString& path) { return Write(path); }); });
+  AddButton("save", "Запись", [this] {
+    if (view_->Row(view_->Rows() - 1).empty()) return this->host().ShowError(frame::kNoResultToSaveText);
+    SaveAs(style_.file, [this](const QString& path) { return Write(path); });
+  });
   AddLabel(style_.interval_label);
   AddControl(interval_);
   AddButton("apply", "Применить", [this] { ApplyInterval(); });

@@ -138,9 +138,15 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
 
   ASSERT_TRUE(WaitFor([&] { return has_row(0); }));
   Click(Control(dialog, "stop"));
-  dialog.Edit([](Settings& settings) { settings.channels[kSignal] = 1; });
-  EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
-                            [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
+  dialog.Edit([](Settings& settings) {
+    settings.channels[kSignal] = 1;
+    settings.spectrum = settings.sections = true;
+  });
+  for (const char* title : {"накопление - Спектрограмма", "Уровень гармоник", "Проходная гармоник", "Sig_1_2"}) {
+    EXPECT_TRUE(InModalDialog([&] { Click(Control(ShownWindow(title), "save")); },
+                              [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }))
+        << title;
+  }
 }
 
 TEST(Syncaverage, ItsChartFitsTheFirstSignalOfEachUnit) {
