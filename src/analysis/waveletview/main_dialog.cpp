@@ -235,6 +235,7 @@ void MainDialog::ShowRows(const Rows& rows) {
 
 void MainDialog::WriteResult() {
   using pathctl::CPathctlCtrl;
+  if (picture_->Row(picture_->Rows() - 1).empty()) return ShowError(frame::kNoResultToSaveText);
   std::optional<QString> path;
   if (running_) {
     CPathctlCtrl::GetNextSignals();  // With it comes a new result folder.

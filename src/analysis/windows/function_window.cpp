@@ -8,6 +8,7 @@
 #include "analysis/common/readout_texts.h"
 #include "analysis/windows/chart_setup.h"
 #include "analysis/windows/window_files.h"
+#include "frame/dialog_qel.h"
 
 namespace qelora::analysis {
 namespace {
@@ -56,6 +57,7 @@ void FunctionWindow::SetUpCepstrum() {
   chart_->FormatX("Время %8.4fмс");
   AddStartAndStop();
   AddButton("save", "Запись", [this] {
+    if (cepstrum_.empty()) return host().ShowError(kNothingToSaveText);
     SaveAs(CurveDialog(info()), [this](const QString& path) { return WriteCepstrum(path, info(), cepstrum_); });
   });
 }

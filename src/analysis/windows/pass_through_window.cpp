@@ -7,6 +7,7 @@
 #include "analysis/windows/chart_setup.h"
 #include "analysis/windows/number_edit.h"
 #include "analysis/windows/window_files.h"
+#include "frame/dialog_qel.h"
 
 namespace qelora::analysis {
 
@@ -162,6 +163,7 @@ void PassThroughWindow::PaintHistory() {
 }
 
 void PassThroughWindow::Save() {
+  if (history_.Swept().empty()) return host().ShowError(kNothingToSaveText);
   SaveAs(CurveDialog(info()), [this](const QString& path) {
     return WritePassThrough(path, info(), info().PointAt(frequency_hz_), history_.OldestFirst());
   });

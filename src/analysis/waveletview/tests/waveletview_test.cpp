@@ -9,6 +9,7 @@
 #include "analysis/waveletview/scalogram.h"
 #include "dsp/statistics.h"
 #include "formats/spectrogram_file.h"
+#include "frame/result_file.h"
 #include "platform/waiting.h"
 #include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
@@ -66,6 +67,8 @@ TEST(Waveletview, SavesAToneAndALevelInTheirBands) {
   EXPECT_EQ(picture.XOfColumn(26), 26 * 39.0625);
   EXPECT_EQ(TextOf(Control(dialog, "span")), "9.9968");
 
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
   ASSERT_TRUE(WaitForRows(picture, 120));
   EXPECT_GT(dialog.settings().colour_span, 1000) << "the first colours must not saturate";
   Click(Control(dialog, "save"));
@@ -96,6 +99,7 @@ print(energy[0], 100 * energy[26] / energy.sum()))",
   const QString all_results = QDir::cleanPath(path + "/../..");
   ASSERT_TRUE(QDir().rename(all_results, all_results + "_old"));
   WriteFile(all_results, "no folder");
+  ASSERT_TRUE(WaitForRows(picture, 1));
   EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); }, [](QWidget&) {})) << "a failed save is told";
 }
 

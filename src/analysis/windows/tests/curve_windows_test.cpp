@@ -4,6 +4,7 @@
 #include <QTest>
 #include <QTimer>
 
+#include "analysis/common/readout_texts.h"
 #include "analysis/windows/tests/host.h"
 #include "support/instrument/panel.h"
 #include "support/wait.h"
@@ -136,9 +137,18 @@ TEST(ChildWindows, ThePanelHearsOfEachOpeningAndClosingOnce) {
   for (const auto& [window, heard] : states) EXPECT_EQ(heard, (std::vector<std::int64_t>{1, 0}));
 }
 
+TEST(ChildWindows, SaveNothingBeforeTheFirstSpectrum) {
+  Host host(kNarrowspec);
+  for (const WindowKind kind : {kPassThrough, kCepstrum}) {
+    EXPECT_TRUE(test::InModalDialog([&] { Press(host.Open(kind), "save"); },
+                                    [](QWidget& box) { EXPECT_EQ(test::TextOf(box), kNothingToSaveText); }));
+  }
+}
+
 TEST(ChildWindows, AFailedSaveIsReported) {
   Host host(kNarrowspec);
   ChildWindow& window = host.Open(kPassThrough);
+  host.FeedNumbered(1, 1);
   QString complaint;
   QTimer watch;
   QObject::connect(&watch, &QTimer::timeout, [&] {
