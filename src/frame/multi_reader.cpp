@@ -8,17 +8,9 @@
 #include "frame/result_channel.h"
 
 namespace qelora::frame {
-namespace {
 
-using dataport::ChannelKind;
 using dataport::ReadCode;
 using dataport::SampleAtTime;
-
-bool IsReadable(const dataport::CDataportCtrl& port, int channel) {
-  return !port.IsAway(channel) && port.Kind(channel) != ChannelKind::kOtherPublished;
-}
-
-}  // namespace
 
 CThreadDataportmulti::~CThreadDataportmulti() {
   Stop();
@@ -211,7 +203,7 @@ bool CThreadDataportmulti::SetEnabled(int index, bool enabled) {
 }
 
 void CThreadDataportmulti::Describe(ChannelRecord& record) const {
-  record.valid = record.used && IsReadable(port(), record.channel);
+  record.valid = record.used && port().IsInService(record.channel);
   if (!record.valid) return;
   const float rate_hz = port().Frequency(record.channel);
   record.slow = rate_hz < kSlowBelowHz;

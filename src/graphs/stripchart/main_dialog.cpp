@@ -155,7 +155,7 @@ void MainDialog::OpenParameters() {
   Settings opened = CollectedSettings();
   const frame::ChannelList known = known_.Complete(opened, channels(), measured_);
   ParametersDialog dialog(
-      opened, known, [this](int channel) { return IsInService(port(), channel); }, this);
+      opened, known, [this](int channel) { return port().IsInService(channel); }, this);
   if (dialog.exec() != Accepted) return;
   Settings wanted = dialog.settings();
   RefreshChannels();

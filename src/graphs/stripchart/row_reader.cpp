@@ -21,10 +21,6 @@ RecordingPlan PlanRecording(const Settings& settings, const frame::ChannelList& 
 
 }  // namespace
 
-bool IsInService(const dataport::CDataportCtrl& port, int channel) {
-  return !port.IsAway(channel) && port.Kind(channel) != dataport::ChannelKind::kOtherPublished;
-}
-
 RowReader::RowReader(dataport::CDataportCtrl& port, Handler handler)
     : CCustomThreadDataport(port), handler_(std::move(handler)) {
   SetPollInterval(kPollInterval);
@@ -167,7 +163,7 @@ std::optional<double> RowReader::NewestTime(int row) {
     // While modules come and go, samples may be counted at another one's rate for a moment: minutes ahead.
     scaled->second = std::min(scaled->second, time_s);
   }
-  if (present != plan_.rows[row] || !IsInService(port(), channel.index()) || time_s < 0) return std::nullopt;
+  if (present != plan_.rows[row] || !port().IsInService(channel.index()) || time_s < 0) return std::nullopt;
   return time_s;
 }
 

@@ -13,9 +13,6 @@
 
 namespace qelora::stripchart {
 
-/// Whether the channel is in the server's list, and neither switched off nor unplugged.
-bool IsInService(const dataport::CDataportCtrl& port, int channel);
-
 /// The thread that runs the recorder on the server's channels.
 class RowReader : public frame::CCustomThreadDataport, private RowSignals {
  public:

@@ -175,6 +175,10 @@ bool CDataportCtrl::IsAway(int channel) const {
   return server::IsAway(Kind(channel).value_or(ChannelKind::kGone));
 }
 
+bool CDataportCtrl::IsInService(int channel) const {
+  return !IsAway(channel) && Kind(channel) != ChannelKind::kOtherPublished;
+}
+
 bool CDataportCtrl::IsValueless(int channel) const {
   return server::IsPublished(Kind(channel).value_or(ChannelKind::kGone)) &&
          parts_->connection.state().ledger().valueless_s[channel] > server::kLongestValuelessS;

@@ -162,6 +162,8 @@ class CDataportCtrl : public QObject {
   std::optional<ChannelKind> Kind(int channel) const;
   /// Whether no signal comes from there: the module is gone, the input is switched off, or there is no such channel.
   bool IsAway(int channel) const;
+  /// Whether a recorder or a meter of many channels takes it: it is neither away nor `ChannelKind::kOtherPublished`.
+  bool IsInService(int channel) const;
   /// Whether a program has published nothing but NaN there for so long that what it is made of must be away. Readers go
   /// on with it, as its samples do: the next one may be a value.
   bool IsValueless(int channel) const;
