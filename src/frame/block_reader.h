@@ -46,6 +46,11 @@ struct ReadPlan {
   /// `length` is cut to this share of the full-rate ring, and to what the rings of all channels deliver.
   double ring_share = 0.5;
 
+  /// Whether the two differ in nothing but the channels' indexes, which change when channels move in the list.
+  bool IsLike(ReadPlan other) const {
+    other.channels = channels;
+    return *this == other;
+  }
   bool operator==(const ReadPlan&) const = default;
 };
 

@@ -166,9 +166,7 @@ void MainDialog::StartReading(const graphs::TimeBase& base, SettingsSource sourc
                              .decade = settings().decade,
                              .start = frame::StartRule::kPastSecond,
                              .pad_start = true};
-  frame::ReadPlan running = std::exchange(plan_, plan);
-  running.channels = plan.channels;  // They may have moved in the list.
-  const bool is_same = running == plan && std::exchange(rate_hz_, base.rate_hz) == base.rate_hz;
+  const bool is_same = plan.IsLike(std::exchange(plan_, plan)) && std::exchange(rate_hz_, base.rate_hz) == base.rate_hz;
   const bool may_go_on = source == SettingsSource::kProgram || source == SettingsSource::kServer;
   if (is_same && may_go_on && reader().IsRunning() && reader().IsOn(plan.channels)) return;
   blocks_.Clear();

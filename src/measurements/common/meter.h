@@ -53,9 +53,7 @@ class Meter : public frame::Instrument<Settings> {
     // The reader itself waits for a channel that has left the list.
     const auto is_own = [this](int channel) { return this->channels()[channel].own; };
     if (MayGoOn(source) && this->reader().IsRunning() && std::ranges::any_of(plan.channels, is_own)) return true;
-    frame::ReadPlan running = plan_;
-    running.channels = plan.channels;  // They may have moved in the list.
-    return MayGoOn(source) && this->reader().IsRunning() && plan == running && this->reader().IsOn(plan.channels) &&
+    return MayGoOn(source) && this->reader().IsRunning() && plan.IsLike(plan_) && this->reader().IsOn(plan.channels) &&
            RatesOf(plan.channels) == rates_hz_;
   }
   /// For `OnApplyParameters`, before `MeasureBy`: whether the channels' values mean something else than until now.
