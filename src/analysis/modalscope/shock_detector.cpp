@@ -65,7 +65,10 @@ std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const fl
   const std::size_t from = std::clamp<std::int64_t>(armed_from_ - first, 0, length);
   if (state_ == DetectState::kArmed) {
     for (const Side side : kSides) {
-      if (!HasShock(side, blocks[side])) continue;
+      if (!HasShock(side, blocks[side])) {
+        noise_[side].mean = dsp::Mean(blocks[side]);
+        continue;
+      }
       const std::optional<std::size_t> index = FindCrossing(side, blocks[side], from);
       if (!index) continue;
       triggers_[side] = first + *index;

@@ -22,7 +22,7 @@ struct TriggerRule {
   bool operator==(const TriggerRule&) const = default;
 };
 
-/// What the first block has told of a channel, its shocks left out.
+/// What the first block has told of a channel, its shocks left out. The mean follows a slow drift until the next shock.
 struct Noise {
   double mean = 0;
   double deviation = 0;

@@ -171,6 +171,16 @@ TEST(Detection, OneStepOfASilentConverterIsNoShock) {
   EXPECT_TRUE(FirstCapture({.rule = {.min_levels = {0.01, 0.01}}}, {samples, samples}));
 }
 
+TEST(Detection, FindsTheShockAfterADriftBeyondTheThreshold) {
+  std::vector<float> samples = NoiseOf(12'000, 0.01, 1);
+  for (int i = 0; i < 12'000; ++i) samples[i] += 2e-5 * i;
+  samples = WithHalfSine(samples, 11'030, 10, 5);
+  const std::optional<Snapshot> capture = FirstCapture({}, {samples, samples});
+  ASSERT_TRUE(capture && capture->shock);
+  EXPECT_NEAR(capture->shock->trigger_s[kReference], 11.031, 0.001);
+  EXPECT_NEAR(capture->shock->pulses[kReference].amplitude, 5, 0.1);
+}
+
 TEST(Detection, LearnsTheNoiseAnewAfterAGap) {
   std::vector<float> samples = NoiseOf(7000, 0.01, 1);
   samples[2500] = std::numeric_limits<float>::quiet_NaN();
