@@ -37,10 +37,14 @@ MainDialog::MainDialog()
     : Instrument(kProgram),
       scope_(new Scope([this] { OpenParameters(); })),
       parameters_(new ParameterList([this] {
-        AskAndSave(DialogFor("ResModal_"), ResultsTableText(source_, parameters_->Dump() + parameters_->Table()));
+        if (!shock_source_) return ShowError(frame::kNoResultToSaveText);
+        AskAndSave(DialogFor("ResModal_"),
+                   ResultsTableText(*shock_source_, parameters_->Dump() + parameters_->Table()));
       })),
       journal_(new JournalList([this] {
-        AskAndSave(DialogFor("Journal_", "Записать журнал данных в файл"), JournalText(source_, journal_->Dump()));
+        if (!shock_source_) return ShowError(frame::kNoResultToSaveText);
+        AskAndSave(DialogFor("Journal_", "Записать журнал данных в файл"),
+                   JournalText(*shock_source_, journal_->Dump()));
       })) {
   LayOut();
   ConnectControls();
@@ -77,8 +81,10 @@ void MainDialog::ConnectControls() {
   connect(side_->start, &QPushButton::clicked, this, &MainDialog::RestartDetection);
   connect(side_->stop, &QPushButton::clicked, this, &MainDialog::ShowCapture);
   connect(side_->spectrum, &QPushButton::clicked, this, &MainDialog::ShowAnalysisWindow);
-  connect(side_->save, &QPushButton::clicked, this,
-          [this] { AskAndSave(DialogFor("modalscope_"), WaveformText(source_, shown_)); });
+  connect(side_->save, &QPushButton::clicked, this, [this] {
+    if (!has_signals_) return ShowError(frame::kNoResultToSaveText);
+    AskAndSave(DialogFor("modalscope_"), WaveformText(source_, shown_));
+  });
   connect(side_->auto_start, &QCheckBox::clicked, this, &MainDialog::ToggleAutoStart);
   connect(side_->journal, &QCheckBox::toggled, this, &MainDialog::ToggleJournal);
   connect(side_->exit, &QPushButton::clicked, this, &MainDialog::CloseForUser);
@@ -161,7 +167,10 @@ void MainDialog::OnServerSetTime(float time_s) {
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   Settings wanted = CollectedSettings();
   if (ChangeSettings(command, wanted)) return RequestApply(wanted);
-  if (command.code == kWriteWaveform) return Save(command.text, WaveformText(source_, shown_));
+  if (command.code == kWriteWaveform) {
+    if (!has_signals_) return ShowError(frame::kNoResultToSaveText);
+    return Save(command.text, WaveformText(source_, shown_));
+  }
   if (command.code == kStop) return ShowCapture();
   if (command.code == kStart) return RestartDetection();
 }
@@ -183,9 +192,10 @@ void MainDialog::RestartDetection() {
   snapshots_.Clear();
   auto_start_timer_.stop();
   frozen_ = false;
-  if (!worker_ || sizes() != detection.sizes) {
+  if (!worker_ || sizes() != detection.sizes || worker_->detection().channels != detection.channels) {
     const std::vector<float> silence(detection.sizes.capture);
     shown_ = {detection.sizes.rate_hz, {silence, silence}};
+    has_signals_ = false;
   }
   worker_.emplace(detection);
   resume_s_ = 0;
@@ -245,6 +255,7 @@ void MainDialog::ReadRunningBlocks(double end_s) {
 
 void MainDialog::Show(const Snapshot& snapshot) {
   shown_ = snapshot.curves;
+  has_signals_ = true;
   scope_->Show(shown_, snapshot.state);
   if (snapshot.state != state_) ShowState(snapshot.state);
   if (snapshot.shock) {
@@ -264,6 +275,7 @@ void MainDialog::ShowState(DetectState state) {
 }
 
 void MainDialog::ShowShock(const Shock& shock) {
+  shock_source_ = source_;
   for (const Side side : kSides) pulse_noise_[side] = shock.pulses[side].noise;
   ShowCapture();
   const Figures figures =

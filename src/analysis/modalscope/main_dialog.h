@@ -79,7 +79,10 @@ class MainDialog : public frame::Instrument<Settings> {
   DetectState state_ = DetectState::kLearning;
   Source source_;
   Signals shown_;
-  /// Of the last shock.
+  /// Whether that has come from the channels.
+  bool has_signals_ = false;
+  // Of the last shock.
+  std::optional<Source> shock_source_;
   Pair<double> pulse_noise_ = {};
 };
 

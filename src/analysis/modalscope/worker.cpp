@@ -15,7 +15,7 @@ Detection PlanDetection(const Settings& settings, const frame::ChannelList& chan
   for (const Side side : kSides) {
     const frame::ChannelInfo& channel = channels[settings.channels[side]];
     if (channel.rate_hz > 0) detection.full_rates_hz[side] = channel.rate_hz;
-    detection.channels[side] = channel.Ref();
+    detection.channels[side] = channel.Signal();
     if (dsp::TellsStep(channel.max_level, channel.min_level)) detection.rule.min_levels[side] = channel.min_level;
     detection.invert[side] = settings.invert[side];
   }

@@ -12,7 +12,7 @@ namespace qelora::modalscope {
 
 /// All of the settings and the channels that detection depends on.
 struct Detection {
-  Pair<dataport::ChannelRef> channels = {};
+  Pair<frame::SignalRef> channels = {};
   Pair<double> full_rates_hz = {1, 1};
   Sizes sizes = {};
   TriggerRule rule = {};

@@ -10,6 +10,7 @@
 #include "analysis/modalscope/remote.h"
 #include "analysis/modalscope/tests/fixture.h"
 #include "formats/dtu_reader.h"
+#include "frame/result_file.h"
 #include "platform/files.h"
 #include "support/client/client.h"
 #include "support/home.h"
@@ -260,6 +261,20 @@ TEST_F(HammerAndWindow, AutoStartJournalsEachShockOfTheMeasuredChannelAlone) {
   EXPECT_EQ(saved.lines[9], "3\t" + figures_.Text(kAmplitude, 2) + '\t' + figures_.Text(kWidth50, 2) + '\t' +
                                 figures_.Text(kRatio, 1) + '\t')
       << "the column \"A1/A2\" holds A2/A1";
+}
+
+TEST_F(HammerAndWindow, SavesNothingUnderTheNamesOfChannelsThatWereNotMeasured) {
+  const auto ask_for_figures = [&] { test::RequestContextMenu(*figures_.viewport()); };
+  const auto expect_refusal = [](QWidget& box) { EXPECT_EQ(test::TextOf(box), frame::kNoResultToSaveText); };
+  EXPECT_TRUE(test::InModalDialog(ask_for_figures, expect_refusal));
+  Strike(WithHalfSine(Quiet(2, 5), kRate, 275, 10), WithHalfSine(Quiet(2, 6), kRate + 50, 275, 5));
+  dialog_.Edit([&](Settings& s) {
+    s.ChooseChannel(kReference, channels_[kMeasured]);
+    s.ChooseChannel(kMeasured, channels_[kReference]);
+  });
+  Click(Control(dialog_, "start"));
+  EXPECT_EQ(Saved(ask_for_figures).lines.value(1), "Отклик(Молоток)");
+  EXPECT_TRUE(test::InModalDialog([&] { Click(Control(dialog_, "save")); }, expect_refusal));
 }
 
 TEST_F(HammerAndWindow, TheIntervalBoxTakesOnlyNumbersAndItsButtonRestartsAHeldDisplay) {
