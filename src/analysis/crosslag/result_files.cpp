@@ -1,5 +1,6 @@
 #include "analysis/crosslag/result_files.h"
 
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -50,7 +51,7 @@ QString CorrelationTable(const Description& measured, const Correlation& curves,
   for (int point = 0; point < measured.Points(); ++point) {
     text += FormatNumber(u"%f", (point - zero) * step_ms);
     for (const std::span<const float> column : columns)
-      text += '\t' + platform::DecimalText(column.empty() ? 0 : column[point]);
+      text += '\t' + platform::DecimalText(column.empty() ? std::numeric_limits<double>::quiet_NaN() : column[point]);
     text += '\n';
   }
   return text;

@@ -10,7 +10,7 @@ namespace qelora::crosslag {
 
 inline constexpr char kResultPrefix[] = "crosslag_";
 
-/// The level, and the other curves that are on. One that has no values yet reads 0.
+/// The level, and the other curves that are on. One that has no values yet reads "nan".
 QString CorrelationTable(const Description& measured, const Correlation& curves, const HeldCurves& held);
 QStringList CorrelogramComments(const Description& measured);
 

@@ -2,6 +2,7 @@
 
 #include "analysis/crosslag/correlator.h"
 #include "analysis/crosslag/held_curves.h"
+#include "analysis/crosslag/result_files.h"
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
 #include "support/signals.h"
@@ -58,6 +59,13 @@ TEST(HeldCurves, FreezeWhenTheIntervalIsOver) {
   EXPECT_FALSE(held.Add(std::array{9.0f, 9.0f}, 0.1));
   EXPECT_THAT(std::vector(held.Maximum().begin(), held.Maximum().end()), ElementsAre(-2e7f, 1));
   EXPECT_THAT(held.Mean(), ElementsAre(-2.5e7f, -2));
+}
+
+TEST(ResultFiles, ACurveWithoutAnAverageHoldsNoMeasuredZeros) {
+  Description measured;
+  measured.settings.maximum = 1;
+  const Correlation curves{.level = std::vector<float>(measured.Points(), 1), .envelope = {}};
+  EXPECT_TRUE(CorrelationTable(measured, curves, HeldCurves()).endsWith("\t1.000000\tnan\n"));
 }
 
 }  // namespace
