@@ -59,7 +59,7 @@ SpectrumWindow::SpectrumWindow(frame::CDialog_QEL& host, const Description& meas
   AddButton("save", "Запись", [this] {
     if (!has_levels_) return this->host().ShowError(frame::kNoResultToSaveText);
     SaveAs({.prefix = kResultPrefix},
-           [this](const QString& path) { return WriteTable(path, OrdersTable(measured_, levels_)); });
+           [table = OrdersTable(measured_, levels_)](const QString& path) { return WriteTable(path, table); });
   });
 }
 

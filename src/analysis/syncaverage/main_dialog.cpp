@@ -206,16 +206,18 @@ void MainDialog::ShowSpeed(double speed_rpm) {
 }
 
 void MainDialog::AutoScale() {
+  if (period_.empty()) return;  // The first one will be fitted.
   frame::FitChartTo(*graph_, period_);
   has_y_view_ = true;
 }
 
 void MainDialog::SavePeriod() {
   if (period_.empty()) return ShowError(frame::kNoResultToSaveText);
+  const QString table = PeriodTable(measured_, period_);  // The measurement may begin anew while the user chooses.
   const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kResultPrefix});
   if (!path) return;
   EditWithoutApply([&](Settings& s) { platform::WriteField(s.result_name, QFileInfo(*path).fileName()); });
-  if (!WriteTable(*path, PeriodTable(measured_, period_))) ShowSaveError(*path);
+  if (!WriteTable(*path, table)) ShowSaveError(*path);
 }
 
 }  // namespace qelora::syncaverage

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QFile>
+#include <QFileDialog>
 
 #include <QTest>
 #include <cmath>
@@ -11,6 +12,7 @@
 #include "dsp/statistics.h"
 #include "frame/editable_table.h"
 #include "frame/result_file.h"
+#include "platform/files.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/floating_windows.h"
@@ -138,6 +140,14 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
 
   ASSERT_TRUE(WaitFor([&] { return has_row(0); }));
   Click(Control(dialog, "stop"));
+  QString path;
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
+                            [&](QWidget& question) {
+                              dialog.Edit([](Settings& settings) { settings.averaging_s = 0.3; });
+                              path = static_cast<QFileDialog&>(question).selectedFiles().value(0);
+                              static_cast<QDialog&>(question).accept();
+                            }));
+  EXPECT_GT(platform::ReadTextLines(path).value_or(QStringList()).size(), 100) << "what there was at the press";
   dialog.Edit([](Settings& settings) {
     settings.channels[kSignal] = 1;
     settings.spectrum = settings.sections = true;
@@ -155,6 +165,7 @@ TEST(Syncaverage, ItsChartFitsTheFirstSignalOfEachUnit) {
   const auto& chart = Control<grid::CGridCtrl>(dialog, "chart");
   for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
     dialog.Edit([=](Settings& settings) { settings.channels[kSignal] = channel; });
+    Click(Control(dialog, "auto_scale"));
     EXPECT_TRUE(WaitFor([&] { return chart.Mathdy() > 2 * peak && chart.Mathdy() < 3 * peak; }));
   }
 }
