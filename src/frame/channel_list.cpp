@@ -73,6 +73,12 @@ QStringList ChannelList::Names() const {
   return names;
 }
 
+std::vector<ChannelScale> ChannelList::ScalesOf(std::span<const int> channels) const {
+  std::vector<ChannelScale> scales;
+  for (const int channel : channels) scales.push_back((*this)[channel].Scale());
+  return scales;
+}
+
 bool ChannelList::HasForeign() const {
   return !std::ranges::all_of(channels_, &ChannelInfo::own);
 }

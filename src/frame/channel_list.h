@@ -4,6 +4,7 @@
 #include <QStringList>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "server/dataport/channel_ref.h"
@@ -80,6 +81,7 @@ class ChannelList {
   /// A blank entry, which is away, when there is no such channel.
   const ChannelInfo& operator[](int index) const;
   QStringList Names() const;
+  std::vector<ChannelScale> ScalesOf(std::span<const int> channels) const;
   /// Whether there is any channel but the program's own.
   bool HasForeign() const;
   int CountOwn() const;

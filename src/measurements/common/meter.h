@@ -38,7 +38,7 @@ class Meter : public frame::Instrument<Settings> {
     const bool is_other = this->IsInitialised() && (!this->reader().IsOn(plan.channels) || HasNewScale(plan));
     plan_ = plan;
     rates_hz_ = RatesOf(plan.channels);
-    scales_ = ScalesOf(plan.channels);
+    scales_ = this->channels().ScalesOf(plan.channels);
     shape_ = this->reader().Prepare(plan);
     has_jumped_ = false;
     readings_.Clear();
@@ -58,7 +58,7 @@ class Meter : public frame::Instrument<Settings> {
   }
   /// For `OnApplyParameters`, before `MeasureBy`: whether the channels' values mean something else than until now.
   bool HasNewScale(const frame::ReadPlan& plan) {
-    return this->reader().IsOn(plan.channels) && ScalesOf(plan.channels) != scales_;
+    return this->reader().IsOn(plan.channels) && this->channels().ScalesOf(plan.channels) != scales_;
   }
   /// For `OnApplyParameters`, before `MeasureBy`: whether the cause is only an edit or a change of the server's list.
   bool MayGoOn(frame::SettingsSource source) const {
@@ -136,11 +136,6 @@ class Meter : public frame::Instrument<Settings> {
     // The first ones may come before the event that tells of its return.
     if (!has_signal_ && IsSignalBack()) this->Reconfigure();
     if (has_signal_) ShowReading(reading);
-  }
-  std::vector<frame::ChannelScale> ScalesOf(const std::vector<int>& channels) const {
-    std::vector<frame::ChannelScale> scales;
-    for (const int channel : channels) scales.push_back(this->channels()[channel].Scale());
-    return scales;
   }
   std::vector<float> RatesOf(const std::vector<int>& channels) const {
     std::vector<float> rates_hz;
