@@ -5,6 +5,8 @@
 #include <QCheckBox>
 #include <QPushButton>
 #include <QScopedValueRollback>
+#include <algorithm>
+#include <utility>
 
 #include "activex/levelbar/levelbar_ctrl.h"
 #include "analysis/common/input_channel.h"
@@ -79,10 +81,11 @@ void CEventsDetectionDlg::Validate(Settings& wanted) const {
   wanted.header.word = InstanceNumber();
 }
 
-void CEventsDetectionDlg::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
+void CEventsDetectionDlg::OnApplyParameters(const Settings&, frame::SettingsSource source) {
   using enum frame::SettingsSource;
-  if (may_go_on_ && CanGoOn(previous.rate_hz)) {
+  if (may_go_on_ && CanGoOn()) {
     active_.channels = settings().channels;
+    RenewNames();
     charts_->Label(settings(), channels());
     return ReportToHost();
   }
@@ -97,6 +100,7 @@ void CEventsDetectionDlg::OnApplyParameters(const Settings& previous, frame::Set
     if (source == kServer) {  // The user has chosen nothing, and the former indexes are those of another list.
       active_.channels = settings().channels;
       active_.channel_ids = settings().channel_ids;
+      scales_.clear();  // It starts as soon as they can be measured.
     }
     if (IsInitialised()) EditWithoutApply([this](Settings& s) { s = active_; });
     return ShowSettings();
@@ -147,11 +151,21 @@ void CEventsDetectionDlg::OnServerModify(int) {
   Reconfigure();
 }
 
-bool CEventsDetectionDlg::CanGoOn(float rate_hz) {
+bool CEventsDetectionDlg::CanGoOn() {
+  if (scales_.empty()) return false;
+  if (!running_) return true;  // "Старт" takes up whatever has changed.
+  const std::span<const std::int32_t> signal = Signal();
   // The reader itself waits for a channel that has left the list.
-  if (running_ && channels()[settings().channels[0]].own) return true;
-  return channels()[settings().channels[0]].rate_hz == rate_hz && settings().components == active_.components &&
-         reader().IsOn(std::span(settings().channels).first(settings().components)) && !HasClockGoneBack();
+  if (std::ranges::any_of(signal, [this](int channel) { return channels()[channel].own; })) return true;
+  return channels()[signal[0]].rate_hz == writer_.rate_hz && reader().IsOn(signal) &&
+         channels().ScalesOf(signal) == scales_ && !HasClockGoneBack();
+}
+
+void CEventsDetectionDlg::RenewNames() {
+  for (qsizetype c = 0; c < writer_.names.size(); ++c) {
+    const frame::ChannelInfo& channel = channels()[settings().channels[c]];
+    if (!channel.own) writer_.names[c] = channel.name;
+  }
 }
 
 bool CEventsDetectionDlg::HasClockGoneBack() {
@@ -181,8 +195,9 @@ void CEventsDetectionDlg::OnClosing() {
 void CEventsDetectionDlg::StartMeasurement() {
   const Settings& s = settings();
   auto next = std::make_unique<Worker>(s);
-  const std::vector<int> signal(s.channels.begin(), s.channels.begin() + s.components);
-  if (worker_ && reader().IsOn(signal)) next->ContinueMonitoringOf(*worker_);
+  const std::vector<int> signal(Signal().begin(), Signal().end());
+  const std::vector<frame::ChannelScale> earlier = std::exchange(scales_, channels().ScalesOf(signal));
+  if (worker_ && reader().IsOn(signal) && scales_ == earlier) next->ContinueMonitoringOf(*worker_);
   worker_ = std::move(next);
 
   writer_ = {.band = s.band, .rate_hz = s.rate_hz};

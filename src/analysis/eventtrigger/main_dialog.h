@@ -3,6 +3,8 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <span>
+#include <vector>
 
 #include "analysis/eventtrigger/chart_stack.h"
 #include "analysis/eventtrigger/detection_channel.h"
@@ -43,9 +45,12 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
   void RefuseSignal();
   void ShowSettings();
   void ReportToHost();
-  /// Whether the detector is still on its channels, whatever has become of the others. `rate_hz` is what it was set
-  /// for.
-  bool CanGoOn(float rate_hz);
+  /// Whether the detector is still on its channels, whatever has become of the others, or the user has stopped it.
+  bool CanGoOn();
+  /// The channels in use.
+  std::span<const std::int32_t> Signal() const { return std::span(settings().channels).first(settings().components); }
+  /// For the next event files, when channels may have been renamed.
+  void RenewNames();
   /// Whether the signal's time has been set back, so that the reader would wait in vain.
   bool HasClockGoneBack();
 
@@ -79,6 +84,8 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
   bool may_go_on_ = false;
   /// The last settings with which the detector could run.
   Settings active_;
+  /// Of the signal for which the detector was started last. Empty when the server has left it none to measure.
+  std::vector<frame::ChannelScale> scales_;
   PendingSettings pending_;
   bool running_ = false;
   bool frozen_ = false;

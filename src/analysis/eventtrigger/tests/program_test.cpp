@@ -314,6 +314,55 @@ TEST_F(ToneAndWindow, AnotherProgramsChannelDoesNotRestartIt) {
   EXPECT_TRUE(WaitForRows("Событие завершено", 1));
 }
 
+TEST_F(ToneAndWindow, ANewUnitBeginsAnewAndFilesNameItsChannelAsItIsCalledAtTheEnd) {
+  const auto describe = [&](const QString& name, const QString& unit) {
+    input_.VrtChnInfo(0, name, unit, 1000, 10'000, 0.1f, 1);
+    return WaitFor([&] {
+      const frame::ChannelInfo& signal = dialog_.channels()[dialog_.settings().channels[0]];
+      return signal.name == name && signal.unit == unit;
+    });
+  };
+  ASSERT_TRUE(describe("Тон", "g"));
+  FeedBurst(3, 1, 0.5);
+  ASSERT_TRUE(WaitForRows("Событие завершено", 1));
+  ASSERT_TRUE(describe("Новый", "g"));
+  Click(Control(dialog_, "start_stop"));
+  ASSERT_TRUE(WaitForRows("Записан dtu-файл", 1));
+  const QStringList lines = platform::ReadTextLines(EventFiles().value(0)).value_or(QStringList());
+  EXPECT_EQ(lines.mid(7, 2), (QStringList{"Время\tНовый", "сек\tg"}));
+}
+
+TEST_F(ToneAndWindow, AVectorsAbsentComponentNeitherRestartsNorStartsIt) {
+  std::optional<test::Publisher> second(std::in_place, "Второй", 1000);
+  second->Append(test::SineBlock(1000, 0.1, 100));
+  const int index = client_.WaitForChannel("Второй");
+  dialog_.Edit([&](Settings& s) {
+    s.components = kVectorComponents;
+    s.publishes = 1;
+    s.ChooseChannel(1, index);
+    s.ChooseChannel(2, channel_);
+  });
+  const auto is_absent = [&] { return dialog_.channels()[dialog_.settings().channels[1]].own; };
+  ASSERT_TRUE(WaitFor([&] { return dialog_.channels().CountOwn() == 1; }));
+  const QWidget& countdown = Control(dialog_, "countdown");
+  ASSERT_TRUE(WaitFor([&] {
+    if (!countdown.isVisible()) return true;
+    Feed(0.1, 100);
+    second->Append(test::SineBlock(100, 0.1, 100));
+    return false;
+  }));
+  second.reset();
+  ASSERT_TRUE(WaitFor(is_absent));
+  EXPECT_FALSE(countdown.isVisible()) << "a restart would warm up";
+
+  second.emplace("Второй", 1000);
+  ASSERT_TRUE(WaitFor([&] { return !is_absent(); }));
+  Click(Control(dialog_, "start_stop"));
+  second.reset();
+  ASSERT_TRUE(WaitFor(is_absent));
+  EXPECT_EQ(test::TextOf(Control(dialog_, "start_stop")), "Старт");
+}
+
 TEST_F(ToneAndWindow, ASlowChannelIsRefusedAndTheSettingsStay) {
   test::Publisher slow("Медленный", 50);
   const int index = client_.WaitForChannel("Медленный");
