@@ -44,12 +44,14 @@ void CcrossoctaveDlg::OnApplyParameters(const Settings& previous, SettingsSource
   // While the server lists no channels all stays as it is; their return applies the settings again.
   if (!(Channel(0).rate_hz > 0)) return;
 
-  if (worker_.Configure(settings(), channels())) RenewBands();
+  const bool new_subject = worker_.Configure(settings(), channels());
+  if (new_subject) RenewBands();
 
   const analysis::SpectrumInfo info = Describe();
   setWindowTitle(info.title + " - " + info.channel_title);
   RenewChart(info, source);
   windows_.Describe(info);
+  if (new_subject) windows_.ClearHistories();
   ForEachWindow(settings().open, [this](WindowKind kind, std::int32_t flag) { windows_.SetOpen(kind, flag != 0); });
   FeedWindows(analysis::Fed::kAgain);  // A stopped analyser has no other result for them.
 }

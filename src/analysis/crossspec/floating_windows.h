@@ -23,6 +23,7 @@ class FloatingWindows {
   void Feed(const analysis::CrossSpectrum& spectrum, analysis::Fed fed = analysis::Fed::kNew);
   void MoveTo(double end_s) { windows_.MoveTo(end_s); }
   void RestartTime() { windows_.RestartTime(); }
+  void ClearHistories() { windows_.ClearHistories(); }
   /// What to do when the user has chosen to see the own noise in place of the coherence, or back.
   void AfterChoosingNoise(std::function<void()> action) { after_choosing_noise_ = std::move(action); }
 

@@ -55,6 +55,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (settings().integration != previous.integration && !has_stored_view) chart_->ShowUsualLevels();
 
   windows_.Apply(settings(), info);
+  if (new_subject) windows_.ClearHistories();
   FeedAgain();
 }
 

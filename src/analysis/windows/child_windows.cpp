@@ -56,6 +56,8 @@ unsigned FedBit(WindowKind kind) {
 ChildWindows::ChildWindows(Analyser analyser, frame::CDialog_QEL& host, glchart::CGlchartCtrl& main_chart)
     : context_{analyser, host, main_chart} {
   connect(&host, &QDialog::finished, this, &ChildWindows::CloseAll);
+  // One record after another has its channels at the same places, and often under the same names.
+  connect(&host.port(), &dataport::CDataportCtrl::FileMode, this, &ChildWindows::ClearHistories);
 }
 
 ChildWindows::~ChildWindows() {

@@ -69,7 +69,8 @@ class ChildWindows : public QObject {
   /// Renews the open windows. Their histories start anew unless `info` continues the last one, so it is cheap to call
   /// this whenever settings are applied.
   void Describe(const SpectrumInfo& info);
-  /// Starts the histories anew, for a change that `SpectrumInfo` does not show, such as a weighting.
+  /// Starts the histories anew, for a change that `SpectrumInfo` does not show, such as a weighting, or a channel that
+  /// is like the last one. Where a record begins or ends, they do so by themselves.
   void ClearHistories();
 
   /// Any values will do: the windows limit them. An open window follows what has changed.

@@ -15,6 +15,7 @@
 #include "platform/registry.h"
 #include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/devices/devices.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
@@ -220,6 +221,21 @@ TEST_F(Crossoctave, AllTwelveWindowsFillAndASpectrogramHoldsTheBands) {
   EXPECT_EQ(refusal, "Нельзя менять вид анализа при включенной спектрограмме!");
   EXPECT_EQ(analyser.settings().fraction, BandFraction::kThird);
   EXPECT_EQ(analyser.settings().averaging_s, 5);
+}
+
+TEST_F(Crossoctave, AnotherChannelOfTheSameNameBeginsANewHistory) {
+  const auto signal = [](std::int64_t n) { return n % 10 < 5 ? 1.0f : -1.0f; };
+  const LivePublisher source("source", 1000, signal), twin("source", 1000, signal);
+  Analyser analyser;
+  ASSERT_TRUE(WaitFor([&] { return analyser.channels().Count() == 6; }));
+  analyser.Edit([](Settings& s) {
+    s.channels.fill(5);
+    s.open.spectrograms[0] = 1;
+  });
+  const auto& rows = Control<activex::SpectrogramView>(*analyser.windows().Find(WindowKind::kSpectrogram), "view");
+  ASSERT_TRUE(WaitFor([&] { return !rows.Row(rows.Rows() - 1).empty(); }));
+  analyser.Edit([](Settings& s) { s.channels.fill(4); });
+  EXPECT_TRUE(rows.Row(rows.Rows() - 1).empty());
 }
 
 TEST_F(Crossoctave, TheCursorStaysOnABandAndTheSettingsFileReopensNoWindow) {

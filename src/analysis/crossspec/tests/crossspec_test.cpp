@@ -288,6 +288,22 @@ TEST_F(Crossspec, AnotherChannelThatComesOrIsDescribedAnewRepeatsNoBlocks) {
   EXPECT_LE(rows, 10 * (analyser.port().CurrentTime(0) - std::floor(start_s)) + 2);
 }
 
+TEST_F(Crossspec, AnotherChannelOfTheSameNameBeginsANewHistory) {
+  const auto signal = [](std::int64_t n) { return n % 10 < 5 ? 1.0f : -1.0f; };
+  const LivePublisher source("source", 1000, signal), twin("source", 1000, signal);
+  Analyser analyser;
+  ASSERT_TRUE(WaitFor([&] { return analyser.channels().Count() == 6; }));
+  analyser.Edit([](Settings& s) {
+    s.channels.fill(5);
+    s.block_length = 100;
+    s.open.spectrograms[0] = 1;
+  });
+  const auto& rows = Control<activex::SpectrogramView>(*analyser.windows().Find(WindowKind::kSpectrogram), "view");
+  ASSERT_TRUE(WaitFor([&] { return !rows.Row(rows.Rows() - 1).empty(); }));
+  analyser.Edit([](Settings& s) { s.channels.fill(4); });
+  EXPECT_TRUE(rows.Row(rows.Rows() - 1).empty());
+}
+
 TEST_F(Crossspec, WaitsForAWholeBlockAfterAGapSaysSoAndLeavesThatTimeBlank) {
   Publisher source("source", 5000);
   const auto feed = [&](int seconds) {

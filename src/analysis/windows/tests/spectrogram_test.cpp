@@ -104,6 +104,15 @@ TEST(Spectrogram, HistoryOutlastsSettingsThatDoNotTouchIt) {
   EXPECT_EQ(window.windowTitle(), "Спектр - Спектрограмма - Вход 2");
 }
 
+TEST(Spectrogram, ARecordBeginsANewHistory) {
+  Host host(kOctavespec);
+  const SpectrogramView& view = ViewOf(host.Open(kSpectrogram));
+  host.FeedNumbered(1, 1);
+  ASSERT_EQ(view.Cell(5, view.Rows() - 1), 1005);
+  emit host.port().FileMode(1);
+  EXPECT_TRUE(view.Row(view.Rows() - 1).empty());
+}
+
 TEST(Spectrogram, ColoursStartAtTheMainChartsLevelsAndTheBarFitsThem) {
   Host host(kCrossspec);
   EXPECT_EQ(ViewOf(host.Open(kRealSpectrogram3D)).LevelLow(), -100);
