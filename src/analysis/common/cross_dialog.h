@@ -58,7 +58,6 @@ class CrossDialog : public frame::Instrument<Settings> {
   }
 
   const frame::ChannelInfo& Channel(int side) const { return this->channels()[this->settings().channels[side]]; }
-  QString PairName() const { return Channel(0).name + "-" + Channel(1).name; }
   QString PairTitle() const { return Channel(0).Title() + "-" + Channel(1).Title(); }
   QString LinearUnit() const { return CrossUnit(Channel(0).unit, Channel(1).unit, this->settings().integration); }
 

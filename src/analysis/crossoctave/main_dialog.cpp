@@ -86,7 +86,6 @@ void CcrossoctaveDlg::RenewChart(const analysis::SpectrumInfo& info, SettingsSou
 
 analysis::SpectrumInfo CcrossoctaveDlg::Describe() const {
   return {.title = analysis::FractionTitle(kProgram, settings().fraction),
-          .channel = PairName(),
           .channel_title = PairTitle(),
           .comment = platform::ReadField(settings().comment),
           .unit = LevelUnit(settings(), Channel(0), Channel(1)),

@@ -32,7 +32,6 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
 
   const analysis::SpectrumInfo info{
       .title = kProgram.title,
-      .channel = PairName(),
       .channel_title = PairTitle(),
       .comment = comment_,
       .unit = PowerUnit(),

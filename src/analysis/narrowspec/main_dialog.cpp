@@ -128,7 +128,6 @@ void MainDialog::RenewChildWindows(const Settings& previous) {
 
   const SpectrumPlan& plan = measurement().spectrum;
   windows_.Describe({.title = kProgram.title,
-                     .channel = channel().name,
                      .channel_title = channel().Title(),
                      .comment = ReadField(settings().comment),
                      .unit = LevelUnit(measurement()),

@@ -154,7 +154,6 @@ void MainDialog::RenewChildWindows() {
                            .interval_3d_s = settings().spectrogram_3d_interval_s,
                            .pass_through_length = settings().pass_through_length});
   windows_.Describe({.title = Title(),
-                     .channel = channel().name,
                      .channel_title = channel().Title(),
                      .comment = platform::ReadField(settings().comment),
                      .unit = LevelUnit(),

@@ -42,7 +42,7 @@ enum class Fed { kNew, kAgain };
 ///
 ///   // OnApplyParameters, once the main chart is set up
 ///   windows_.SetPreferences({.colour_view = s.colour_view != 0, ...});
-///   windows_.Describe({.title = kTitle, .channel = name, .unit = unit, .rate_hz = rate_hz, .lines = n / 2, ...});
+///   windows_.Describe({.title = kTitle, .channel_title = name, .unit = unit, .rate_hz = rate_hz, ...});
 ///   windows_.SetOpen(WindowKind::kSpectrogram, s.spectrogram != 0);
 ///
 ///   // for every completed average (`Delivery::kEvery`)

@@ -22,10 +22,8 @@ enum class Quantity {
 struct SpectrumInfo {
   /// What captions begin with: "Узкополосный спектр", "Взаимный долеоктавный спектр (1/3)".
   QString title = {};
-  /// The channel's name; for a pair both, joined by "-".
-  QString channel = {};
-  /// The same with a word on a channel that is away, for captions and files.
-  QString channel_title = channel;
+  /// For captions and files: the name, with a word on a channel that is away; for a pair both, joined by "-".
+  QString channel_title = {};
   /// The user's comment for result files.
   QString comment = {};
   /// The unit of the levels as they are fed: the dB text while they are decibels.

@@ -22,7 +22,7 @@ inline constexpr frame::ProgramInfo kHostInfo{.name = "analyser", .title = "Ан
 /// 1000 lines 12.5 Hz apart, or the 21 third octaves from 100 Hz to 10 kHz.
 inline SpectrumInfo InfoOf(Analyser analyser) {
   SpectrumInfo info{.title = "Спектр",
-                    .channel = "Вход %s",
+                    .channel_title = "Вход %s",
                     .comment = "Опыт",
                     .unit = "дБ(0.001мВ)",
                     .decibels = true,

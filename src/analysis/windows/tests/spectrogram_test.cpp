@@ -97,11 +97,15 @@ TEST(Spectrogram, HistoryOutlastsSettingsThatDoNotTouchIt) {
   EXPECT_EQ(view.Cell(5, 32), 4005);
   EXPECT_TRUE(view.Greyscale());
 
-  host.info.channel = host.info.channel_title = "Вход 2";
+  host.info.channel_title = "Вход 2";
+  host.windows.Describe(host.info);
+  EXPECT_EQ(view.Cell(5, 32), 4005) << "only the name is new";
+  EXPECT_EQ(window.windowTitle(), "Спектр - Спектрограмма - Вход 2");
+
+  host.info.unit = "g";
   host.windows.Describe(host.info);
   EXPECT_EQ(view.Rows(), 33);
   EXPECT_TRUE(view.Row(32).empty());
-  EXPECT_EQ(window.windowTitle(), "Спектр - Спектрограмма - Вход 2");
 }
 
 TEST(Spectrogram, ARecordBeginsANewHistory) {
