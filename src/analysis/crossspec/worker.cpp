@@ -26,7 +26,6 @@ bool Worker::Configure(const Settings& settings, const frame::ChannelList& chann
     engine_.emplace(plan, averaging_s_);
   } else if (new_time) {
     engine_->averager().SetTime(averaging_s_);
-    if (settings.averaging == analysis::Averaging::kExponential) RestartAverage();
   }
   return new_subject;
 }

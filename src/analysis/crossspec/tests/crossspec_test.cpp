@@ -224,6 +224,16 @@ TEST_F(Crossspec, AnAverageGoesOnAfterAGapThatIsShorterThanItself) {
   })) << "the blocks are longer than the average";
 }
 
+TEST_F(Crossspec, AnExponentialAverageGoesOnWhenItsTimeChanges) {
+  Analyser analyser;
+  analyser.Edit([](Settings& s) { s.averaging = analysis::Averaging::kExponential; });
+  const auto power = [&] { return analyser.spectrum()[kToneLine].s11; };
+  ASSERT_TRUE(WaitFor([&] { return std::abs(power() - 0.5) < 0.005; }));
+  analyser.Edit([](Settings& s) { s.averaging_s = 100; });
+  analyser.WaitSeconds(1);
+  EXPECT_NEAR(power(), 0.5, 0.01);
+}
+
 TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {
   constexpr int kSlowHz = 12'500;
   Publisher slow("slow", kSlowHz);
