@@ -238,6 +238,7 @@ void CThreadDataport::ReadBlock() {
   block_.origin = lead_.origin;
   block_.end = next_end_;
   block_.end_s = TimeOfSample(next_end_, full_rate_hz_);
+  block_.scale_start_s = rescaled_s_ <= block_.end_s ? rescaled_s_ : 0;  // A record may have been set back since.
   block_.result = 0;
   block_.continues = continues_;
   block_.is_overtaken = false;

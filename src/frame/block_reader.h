@@ -87,6 +87,9 @@ struct Block {
   /// Whether the block before it, one step earlier, reached the handler too, and held no NaN. Where the clocks of
   /// several modules drift apart, a block now and then does not join the one before.
   bool continues = false;
+  /// Since when the channels are known to have their unit and sensitivity; 0 when these have not changed. A handler
+  /// that reads more of their past itself takes nothing from before.
+  double scale_start_s = 0;
 };
 
 /// Reads blocks that end at the same time on all its channels and runs a handler on each, on its own thread. When it is

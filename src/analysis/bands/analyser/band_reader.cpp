@@ -46,11 +46,13 @@ std::int64_t SamplesBetween(const CDataportCtrl& port, int channel, int decade, 
 
 constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();
 
-/// The server delivers zeros for what would be from before time zero.
-void ForgetBeforeTimeZero(double end_s, double rate_hz, std::span<float> samples) {
+/// Leaves of a block that ends at `end_s` only what is from after `start_s`. The server delivers zeros for what would
+/// be from before time zero.
+void ForgetBefore(double start_s, double end_s, double rate_hz, std::span<float> samples) {
   // A decade's block begins so much earlier than its time says, and may be read between its samples.
   constexpr double kEarly = 2 * server::kDecadeLagSamples;
-  const auto known = static_cast<std::size_t>(std::clamp<double>(end_s * rate_hz - kEarly, 0, samples.size()));
+  const double since_start = (end_s - start_s) * rate_hz;
+  const auto known = static_cast<std::size_t>(std::clamp<double>(since_start - kEarly, 0, samples.size()));
   std::ranges::fill(samples.first(samples.size() - known), kUnknown);
 }
 
@@ -64,8 +66,9 @@ void MoveOn(std::span<float> block, std::int64_t count, std::int64_t readable) {
   }
 }
 
-/// Reads the blocks of a step, at the moments of those of `lead`. The result is negative when the server refused one.
-int ReadDecades(CDataportCtrl& port, int channel, int lead, const Ends& last_ends, const Ends& ends,
+/// Reads the blocks of a step, at the moments of those of `lead`, with NaN for what is from before `start_s`. The
+/// result is negative when the server refused one.
+int ReadDecades(CDataportCtrl& port, int channel, int lead, double start_s, const Ends& last_ends, const Ends& ends,
                 DecadeBlocks& blocks) {
   for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
     std::span<float> samples = blocks[decade];
@@ -83,7 +86,8 @@ int ReadDecades(CDataportCtrl& port, int channel, int lead, const Ends& last_end
     }
     const int result = frame::ReadAligned(port, channel, lead, decade, ends[decade], samples);
     if (result < 0) return result;
-    ForgetBeforeTimeZero(ends[decade], port.Frequency(lead) / server::kDecadeFactors[decade], blocks[decade]);
+    const double rate_hz = port.Frequency(lead) / server::kDecadeFactors[decade];
+    ForgetBefore(start_s, ends[decade], rate_hz, blocks[decade]);
   }
   return 0;
 }
@@ -112,7 +116,8 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
     const Ends earlier_ends = std::exchange(last_ends, {});
     int result = 0;
     for (std::size_t i = 0; i < blocks.size() && result >= 0; ++i) {
-      result = ReadDecades(port_, block.channels[i], block.channels[0], earlier_ends, ends, blocks[i]);
+      result =
+          ReadDecades(port_, block.channels[i], block.channels[0], block.scale_start_s, earlier_ends, ends, blocks[i]);
     }
     if (reader_.RepeatIfShifted()) return;
     block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;

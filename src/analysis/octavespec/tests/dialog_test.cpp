@@ -259,6 +259,33 @@ TEST_F(OctaveDialog, ADescribedChannelMakesNoStepCountTwice) {
   EXPECT_LE(steps, (port.CurrentTime(0) - start_s) / analysis::kBandStepSeconds + 2);
 }
 
+TEST_F(OctaveDialog, TheLowBandsHoldNothingFromBeforeTheirChannelGotAnotherUnit) {
+  constexpr int kRateHz = 1000;
+  Publisher source("source", kRateHz);
+  source.Append(std::vector(30 * kRateHz, 1000.0f));
+  dataport::CDataportCtrl& port = dialog_.port();
+  ASSERT_TRUE(WaitFor([&] { return port.QuanChan() == 2 && port.CurrentTime(1) >= 30; }));
+  std::atomic<int> steps = 0;
+  std::atomic<float> greatest = 0;
+  frame::CThreadDataport reader(port);
+  analysis::BandReader bands(reader, port);
+  reader.Prepare({.channels = {1}});
+  source.VrtChnInfo(0, "source", "g", kRateHz, 10, 1, 1);
+  ASSERT_TRUE(WaitFor([&] { return port.Conversion(1) == "g"; }));
+  bands.Read({1}, analysis::BandBank::Build(BandFraction::kThird, kRateHz, analysis::BandUse::kSpectrum).value(),
+             [&](const analysis::BandReader::Step& step) {
+               for (int decade = 0; decade < analysis::DecadeBlocks::kCount; ++decade) {
+                 for (const float sample : step.blocks[0][decade]) greatest = std::max(greatest.load(), sample);
+               }
+               ++steps;
+             });
+  source.Append(std::vector(30 * kRateHz, 1.0f));
+  EXPECT_TRUE(WaitFor([&] { return steps > 100; }));
+  reader.Stop();
+  EXPECT_GT(greatest.load(), 0.9f);
+  EXPECT_LT(greatest.load(), 10.0f);
+}
+
 TEST_F(OctaveDialog, AnInterruptionThatOutlastsTheRingIsBlankInTheSpectrogram) {
   constexpr int kRateHz = 25'000, kToneBand = 40;
   Publisher source("source", kRateHz);
