@@ -73,7 +73,8 @@ void Worker::Append(const frame::Block& block, std::size_t count) {
 
 void Worker::Refill(const frame::Block& block) {
   const auto [first, second] = std::pair(block.channels[0], block.channels[1]);
-  const double recorded_s = block.end_s - std::max(port_.OriginTime(first), port_.OriginTime(second));
+  const double start_s = std::max({port_.OriginTime(first), port_.OriginTime(second), block.scale_start_s});
+  const double recorded_s = block.end_s - start_s;
   const double behind_s = std::max(port_.CurrentTime(first) - block.end_s, 0.0);
   const double reach = std::min({static_cast<double>(plan_.length),
                                  recorded_s * plan_.rate_hz - (decade_ > 0 ? server::kDecadeLagSamples : 0),

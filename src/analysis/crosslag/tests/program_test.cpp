@@ -157,14 +157,15 @@ TEST(Crosslag, TheWorkerRefillsAfterAGapAndCorrelatesOnlyWholeHistories) {
   Client client;
   Worker worker(client, {.length = 32'768, .rate_hz = 25'000}, 0, 0.1);
   const double origin_s = client.OriginTime(0);
-  const auto process = [&](double age_s, bool continues) {
+  const auto process = [&](double age_s, bool continues, double scale_start_s = 0) {
     const double end_s = origin_s + age_s;
     return worker.Process({.samples = {client.ReadAt(0, end_s, 2500), client.ReadAt(1, end_s, 2500)},
                            .channels = {0, 1},
                            .shape = {25'000, 2500, 0.1, 2500},
                            .end_s = end_s,
                            .end = std::llround(end_s * 25'000),
-                           .continues = continues});
+                           .continues = continues,
+                           .scale_start_s = scale_start_s});
   };
   EXPECT_FALSE(process(1.2, false));
   EXPECT_FALSE(process(1.3, true));
@@ -172,6 +173,10 @@ TEST(Crosslag, TheWorkerRefillsAfterAGapAndCorrelatesOnlyWholeHistories) {
   const Estimate slid = process(1.4, true).value();
   process(1.6, false);
   EXPECT_EQ(process(1.4, false).value().curves.level, slid.curves.level);
+
+  // The channels got another unit half a second after their start.
+  EXPECT_FALSE(process(1.5, false, origin_s + 0.5));
+  EXPECT_NEAR(worker.SecondsToFill(), 32'768 / 25'000.0 - 1, 1e-4);
 }
 
 TEST(Crosslag, APauseOfTheModulesFalsifiesNoCurveAndAChangedListDelaysNone) {
