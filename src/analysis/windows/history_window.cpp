@@ -26,6 +26,8 @@ HistoryWindow::HistoryWindow(frame::CDialog_QEL& host, SpectrogramForm form, Sty
       view_(MakeSpectrogramView(form)),
       interval_(new NumberEdit("interval")) {
   SetView(view_);
+  // One record after another has its channels at the same places.
+  connect(&host.port(), &dataport::CDataportCtrl::FileMode, this, [this] { view_->Clear(); });
   AddStartAndStop();
   AddButton("save", "Запись", [this] {
     if (view_->Row(view_->Rows() - 1).empty()) return this->host().ShowError(frame::kNoResultToSaveText);

@@ -139,6 +139,10 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
   EXPECT_FALSE(has_row(5));
 
   ASSERT_TRUE(WaitFor([&] { return has_row(0); }));
+  emit dialog.port().FileMode(1);
+  EXPECT_FALSE(has_row(0)) << "a record has begun";
+
+  ASSERT_TRUE(WaitFor([&] { return has_row(0); }));
   Click(Control(dialog, "stop"));
   QString path;
   EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
