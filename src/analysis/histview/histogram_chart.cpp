@@ -59,6 +59,11 @@ void HistogramChart::SetUp(const Distribution& result, const Settings& settings,
   SetPx(Size() / 2);
 }
 
+void HistogramChart::Store(glchart::GraphBlock& block) {
+  InWindPtr(block);
+  if (height_follows_) block.Mathdy = 0;
+}
+
 void HistogramChart::Restore(const glchart::GraphBlock& stored) {
   if (stored.BlockSize != glchart::kGraphBlockSize) return;
   glchart::GraphBlock present;
@@ -69,11 +74,16 @@ void HistogramChart::Restore(const glchart::GraphBlock& stored) {
     wanted.Valid[curve] = 1;
     wanted.ClrGrf[curve] = present.ClrGrf[curve];
   }
+  const bool has_height = stored.Mathdy > 0;
   if (stored.Xend == present.Xend) {
-    height_follows_ = false;
+    height_follows_ = !has_height;
   } else {
     wanted.Mathlx = present.Mathlx;
     wanted.Mathdx = present.Mathdx;
+  }
+  if (!has_height) {
+    wanted.Mathly = present.Mathly;
+    wanted.Mathdy = present.Mathdy;
   }
   OutWindPtr(wanted);
 }

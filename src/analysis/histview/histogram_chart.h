@@ -16,6 +16,8 @@ class HistogramChart : public glchart::CGlchartCtrl {
   /// Makes room for results like this one. The view stays unless the axis or the mode has changed; then it shows the
   /// whole axis, and its height follows the results until the user takes over.
   void SetUp(const Distribution& result, const Settings& settings, const frame::ChannelInfo& channel);
+  /// A height that nobody has chosen is stored as 0, and goes on following the results when it is restored.
+  void Store(glchart::GraphBlock& block);
   void Restore(const glchart::GraphBlock& stored);
 
   void Show(const Distribution& result);

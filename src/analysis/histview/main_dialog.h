@@ -29,7 +29,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   // What the shell calls.
   void Validate(Settings& settings) const override { histview::Validate(settings, channel()); }
-  void CollectSettings(Settings& settings) override { chart_->InWindPtr(settings.graph); }
+  void CollectSettings(Settings& settings) override { chart_->Store(settings.graph); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerModify(int reason) override;
   void OnServerFileMode(int) override { CountAnew(); }

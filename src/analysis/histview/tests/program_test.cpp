@@ -142,6 +142,27 @@ TEST(Histview, TheTableAndTheHeightAreThoseOfTheHistogramOnlyWhateverElseChanges
                             [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
 }
 
+TEST(Histview, TheHeightFollowsTheCountsAlsoAfterARestartUntilTheUserTouchesTheChart) {
+  const Rig rig({.inputs = {Dc(0)}});
+  const Client keeps_the_server;
+  double height = 25'000;  // All samples are in one column, and there is a second of them at least.
+  for (int start = 0; start < 2; ++start) {
+    RunningDialog<MainDialog> dialog;
+    const auto& chart = Control<HistogramChart>(dialog, "chart");
+    ASSERT_TRUE(WaitFor([&] { return chart.Mathdy() > height; })) << start;
+    height = chart.Mathdy();
+  }
+  {
+    RunningDialog<MainDialog> dialog;
+    auto& chart = Control<HistogramChart>(dialog, "chart");
+    emit chart.MouseWheel();
+    chart.SetMathdy(1000);
+  }
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitFor([&] { return TextOf(Control(dialog, "accumulated")).section('=', 1).toDouble() >= 2; }));
+  EXPECT_EQ(Control<HistogramChart>(dialog, "chart").Mathdy(), 1000);
+}
+
 TEST(Histview, ASavedHistogramIsItsOwnReference) {
   const Rig rig({.inputs = {Sine(123, 5)}});
   RunningDialog<MainDialog> dialog;
