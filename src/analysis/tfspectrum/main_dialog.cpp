@@ -99,7 +99,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   const auto decides_levels = [](const Settings& s) {
     return std::tuple(s.channel_id, s.centre_hz, s.band_hz, s.resolution, s.ChosenTransform());
   };
-  if (decides_levels(settings()) != decides_levels(previous)) has_colour_range_ = false;
+  if (HasNewScale(0) || decides_levels(settings()) != decides_levels(previous)) has_colour_range_ = false;
   ShowTraceInterval();
   trace_->SetUnit(channel().unit);
   settings().heterodyne_window ? heterodyne_window_.Open() : heterodyne_window_.Close();

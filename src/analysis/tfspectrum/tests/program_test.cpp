@@ -6,6 +6,7 @@
 #include "analysis/tfspectrum/main_dialog.h"
 #include "dsp/statistics.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
@@ -63,6 +64,17 @@ TEST(Tfspectrum, WaitsForStartAndThenForItsFirstRow) {
   dialog.Edit([](Settings& s) { s.centre_hz = 2000; });
   ASSERT_TRUE(WaitFor([&] { return picture.isVisible(); }));
   EXPECT_LT(picture.LevelSpan(), 100) << "the colours follow to a quiet band";
+}
+
+TEST(Tfspectrum, ItsColoursFollowToAnotherSensitivity) {
+  const Rig rig({.inputs = {Sine(202.5, 1)}});
+  RunningDialog<MainDialog> dialog;
+  Click(Control(dialog, "start"));
+  const auto& picture = Control<activex::CHeatplotCtrl>(dialog, "picture");
+  ASSERT_TRUE(WaitFor([&] { return picture.isVisible(); }));
+  EXPECT_GT(picture.LevelSpan(), 700);
+  SaveSensors(1, "V", 1);
+  EXPECT_TRUE(WaitFor([&] { return picture.LevelSpan() < 2; }));
 }
 
 TEST(Tfspectrum, GoesOnWithAChannelThatMovesInTheList) {
