@@ -76,16 +76,17 @@ void ParametersDialog::TakeNumbers() {
       std::clamp(frame::TypedNumber(*history_).value_or(edited_.history_s), 1.0, kLongestHistorySeconds);
   if (history_->isModified()) history_->setText(FormatNumber(u"%0.3f", history_s));
 
-  Validate(edited_, channels_);
-  // How long it may be depends on the resolution, which may yet change.
   edited_.history_s = static_cast<int>(history_s);
   ShowNumbers();
 }
 
 void ParametersDialog::ShowNumbers() {
-  centre_->setText(FormatNumber(u"%0.3f", edited_.centre_hz));
-  band_->setText(FormatNumber(u"%0.3f", edited_.band_hz));
-  Geometry geometry = edited_.GeometryIn(channels_);
+  // Only what is shown is fitted to the channel in view: another one may yet be chosen.
+  Settings fitted = edited_;
+  Validate(fitted, channels_);
+  centre_->setText(FormatNumber(u"%0.3f", fitted.centre_hz));
+  band_->setText(FormatNumber(u"%0.3f", fitted.band_hz));
+  Geometry geometry = fitted.GeometryIn(channels_);
   for (int index = 0; const Resolution& resolution : kResolutions) {
     geometry.nominal_resolution_hz = resolution.nominal_hz;
     resolution_->setItemText(index++, FormatNumber(u"%0.6f", geometry.BinWidthHz()));

@@ -8,12 +8,12 @@
 
 namespace qelora::tfspectrum {
 
-/// Edits a copy of the settings. A number is made valid as soon as the user leaves its box.
+/// Edits a copy of the settings. A box shows a valid number as soon as the user leaves it.
 class ParametersDialog : public QDialog {
  public:
   ParametersDialog(const Settings& settings, frame::ChannelList channels, QWidget* parent);
 
-  /// The user's choice, once the dialog is accepted.
+  /// The user's choice, once the dialog is accepted. It needs validating.
   const Settings& settings() const { return edited_; }
 
   void accept() override;

@@ -213,6 +213,26 @@ TEST(Tfspectrum, TheDialogLimitsWhatIsTyped) {
   EXPECT_TRUE(Control(dialog, "start").isEnabled()) << "only a run that is going on starts anew";
 }
 
+TEST(Tfspectrum, PassingASlowChannelInTheListLeavesTheBandAsItWas) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Client client;
+  const Publisher slow("Slow", 100);
+  const int index = client.WaitForChannel("Slow");
+  RunningDialog<MainDialog> dialog;
+  dialog.Edit([](Settings& s) { s.centre_hz = 2000, s.band_hz = 50; });
+  ASSERT_TRUE(InModalDialog([&] { Click(Control(dialog, "parameters")); },
+                            [&](QWidget& parameters) {
+                              auto& channel = Control<QComboBox>(parameters, "channel");
+                              Choose(channel, index);
+                              EXPECT_EQ(TextOf(Control(parameters, "centre")), "40.000");
+                              Choose(channel, 0);
+                              EXPECT_EQ(TextOf(Control(parameters, "centre")), "2000.000");
+                              Click(Control(parameters, "apply"));
+                            }));
+  EXPECT_EQ(dialog.settings().centre_hz, 2000);
+  EXPECT_EQ(dialog.settings().band_hz, 50);
+}
+
 TEST(Tfspectrum, GivesItsHostTheTraceAndTheResonances) {
   const Rig rig({.inputs = {Sine(202.5, 1)}});
   const RemoteWindow::Reach reach;
