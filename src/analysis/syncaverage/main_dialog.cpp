@@ -72,7 +72,7 @@ void MainDialog::CollectSettings(Settings& settings) {
   settings.x_start = static_cast<float>(graph_->Mathlx());
   settings.x_span = static_cast<float>(graph_->Mathdx());
   settings.y_start = static_cast<float>(graph_->Mathly());
-  settings.y_span = static_cast<float>(graph_->Mathdy());
+  settings.y_span = has_y_view_ ? static_cast<float>(graph_->Mathdy()) : 0;
 }
 
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
@@ -81,8 +81,8 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   Describe();
   if (HasNewScale(kSignal)) has_y_view_ = false;
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
+    has_y_view_ = source != SettingsSource::kDefaults && settings().y_span > 0;
     RestoreView();
-    has_y_view_ = source != SettingsSource::kDefaults;
   }
   windows_.Renew(earlier);
   if (!accumulator_ || !measured_.Continues(earlier)) StartMeasuring();
@@ -103,7 +103,7 @@ void MainDialog::Describe() {
 void MainDialog::RestoreView() {
   const Settings& s = settings();
   analysis::SetXView(*graph_, {s.x_start, s.x_span > 0 ? s.x_span : kPeriodDegrees});
-  analysis::SetLevels(*graph_, {s.y_start, s.y_span});
+  if (s.y_span > 0) analysis::SetLevels(*graph_, {s.y_start, s.y_span});
 }
 
 void MainDialog::StartMeasuring() {

@@ -60,7 +60,7 @@ struct Settings {
   std::int32_t ratio_is_typed = 0;
   double typed_ratio = 0;
   GearTeeth gear_teeth = {1, 1, 1, 1, 1, 1};
-  // What the main graph shows. An X span of 0 is the whole period.
+  // What the main graph shows. An X span of 0 is the whole period, and a Y span of 0 one that the next period sets.
   float x_start = 0;
   float x_span = 0;
   float y_start = -50;

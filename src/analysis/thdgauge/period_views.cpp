@@ -77,18 +77,18 @@ void PeriodGraphs::StoreView(Settings& settings) const {
   settings.x_span = static_cast<float>(graphs_.front()->Mathdx());
   for (std::size_t i = 0; i < graphs_.size(); ++i) {
     settings.y_start[i] = static_cast<float>(graphs_[i]->Mathly());
-    settings.y_span[i] = static_cast<float>(graphs_[i]->Mathdy());
+    settings.y_span[i] = has_y_view_ ? static_cast<float>(graphs_[i]->Mathdy()) : 0;
   }
 }
 
 void PeriodGraphs::RestoreView(const Settings& settings) {
+  has_y_view_ = settings.y_span[0] > 0 && settings.y_span[1] > 0;
   for (std::size_t i = 0; i < graphs_.size(); ++i) {
     grid::CGridCtrl& graph = *graphs_[i];
     analysis::SetXView(graph, {settings.x_start, settings.x_span});
-    analysis::SetLevels(graph, {settings.y_start[i], settings.y_span[i]});
+    if (has_y_view_) analysis::SetLevels(graph, {settings.y_start[i], settings.y_span[i]});
     graph.SetPx(static_cast<int>(settings.x_start / kPeriodDegrees * static_cast<float>(graph.Size())));
   }
-  has_y_view_ = true;
 }
 
 PolarWindow::PolarWindow(frame::CDialog_QEL& host) : FloatingWindow(host) {

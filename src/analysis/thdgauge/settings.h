@@ -27,7 +27,7 @@ struct Settings {
   char16_t description[400] = {};
   std::int32_t decade = 0;
 
-  // What the graphs show. Y is that of the signal, then that of the distortion.
+  // What the graphs show. Y is the signal's, then the distortion's; one with a span of 0 is set by the next result.
   float x_span = kPeriodDegrees;
   float x_start = 0;
   std::array<float, 2> y_span = {};

@@ -133,7 +133,10 @@ void IsOnItsChannelAfterARecord(const InstrumentRow& row) {
   constexpr qsizetype kChartSize = 54'032;
   const QByteArray after = stage.SettingsAfterARun();
   const auto length = before.size() > kChartSize ? before.size() - kChartSize : before.size();
-  EXPECT_EQ(after.first(length), before.first(length));
+  const auto chosen = [&](QByteArray block) {
+    return block.replace(row.fitted.offset, row.fitted.size, QByteArray(row.fitted.size, '\0')).first(length);
+  };
+  EXPECT_EQ(chosen(after), chosen(before));
 }
 
 /// Most fields stay valid, so that the damaged ones meet a channel that is measured and a chart that takes its block.

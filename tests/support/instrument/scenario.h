@@ -28,6 +28,11 @@ struct InstrumentRow {
   bool uses_server = true;
   /// Sets up whatever else the program needs in order to start; the result lives until the test ends.
   std::shared_ptr<void> (*set_up)() = nullptr;
+  /// The block's bytes that the first result sets, such as the range of a graph.
+  struct {
+    int offset;
+    int size;
+  } fitted = {};
 };
 
 /// Registers, as the suite "<program>_shell", those cases of the scenario that apply to the program: what every

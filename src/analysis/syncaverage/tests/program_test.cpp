@@ -35,7 +35,7 @@ using testing::DoubleNear;
 using testing::Lt;
 
 QELORA_INSTRUMENT_SCENARIO(syncaverage, .settings_file = "order01.cfg", .block_size = 1328, .copy_data_code = 3,
-                           .family = frame::Family::kOlder, .probe = {356, 17});
+                           .family = frame::Family::kOlder, .probe = {356, 17}, .fitted = {1320, 8});
 
 QString Machine() {
   return Sum({Sine(25, 1), Sine(75, 0.5), Sine(137.3, 1)});
@@ -165,6 +165,8 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
 
 TEST(Syncaverage, ItsChartFitsTheFirstSignalOfEachUnit) {
   const Rig rig({.inputs = {Sine(25, 1), Sine(25, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  const Client keeps_the_server;
+  { RunningDialog<MainDialog> closed_before_its_first_result; }
   RunningDialog<MainDialog> dialog;
   const auto& chart = Control<grid::CGridCtrl>(dialog, "chart");
   for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {

@@ -21,7 +21,8 @@ namespace {
 using namespace test;
 
 QELORA_INSTRUMENT_SCENARIO(thdgauge, .settings_file = "thdgauge01.cfg", .block_size = 1176, .copy_data_code = 3,
-                           .family = frame::Family::kOlder, .probe = {316, 1}, .panel_switch = "-z");
+                           .family = frame::Family::kOlder, .probe = {316, 1}, .panel_switch = "-z",
+                           .fitted = {1160, 16});
 
 QString FivePerCent(double hz) {
   return Sum({Sine(hz, 1), Sine(2 * hz, 0.03), Sine(3 * hz, 0.04)});
@@ -83,6 +84,8 @@ TEST(Thdgauge, AnotherChannelGetsNoneOfTheOldOnesResultsWhileStopped) {
 
 TEST(Thdgauge, ItsGraphsFitTheFirstSignalOfEachUnit) {
   const Rig rig({.inputs = {Sine(1000, 1), Sine(1000, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  const Client keeps_the_server;
+  { RunningDialog<MainDialog> closed_before_its_first_result; }
   RunningDialog<MainDialog> dialog;
   const auto& graph = Control<grid::CGridCtrl>(dialog, "signal");
   for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
