@@ -82,7 +82,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
 
   screen_->ShowTimeBase(ShapeSweep(plan_.base, settings().ShownChannels()), IsApplyingInterval());
   screen_->ShowSweep(sweep_);
-  if (is_whole_block) screen_->RestoreRanges(settings(), source == SettingsSource::kDefaults);
+  if (is_whole_block) screen_->RestoreRanges(settings());
   for (int window = 0; window < kMostWindows; ++window) {
     if (HasNewScale(window) && window < settings().window_count) screen_->FitNext(window);
   }

@@ -121,17 +121,19 @@ void Screen::ShowTable(const graphs::Sweep& table) {
   }
 }
 
-void Screen::RestoreRanges(const Settings& settings, bool is_first_start) {
-  const Settings defaults;
+void Screen::RestoreRanges(const Settings& settings) {
+  constexpr float kFirstHeight = 10;
   for (int window = 0; window < kMostWindows; ++window) {
     CGridCtrl& graph = *graphs_[window];
     const double duration_s = graph.Xend() - graph.Xfirst();
     graph.ShowX(settings.x_start * duration_s, (settings.x_start + settings.x_width) * duration_s);
-    graph.SetMathdy(settings.y_height[window]);
-    graph.SetMathly(settings.y_bottom[window]);
-    unscaled_[window] = (is_first_start || window >= settings.window_count) &&
-                        settings.y_height[window] == defaults.y_height[window] &&
-                        settings.y_bottom[window] == defaults.y_bottom[window];
+    const float bottom = settings.y_bottom[window];
+    const float height = settings.y_height[window];
+    // Earlier versions stored the first range itself, which nobody can have chosen for a hidden window.
+    const bool is_hidden = window >= settings.window_count;
+    unscaled_[window] = height == 0 || (is_hidden && bottom == 0 && height == kFirstHeight);
+    graph.SetMathdy(height > 0 ? height : kFirstHeight);
+    graph.SetMathly(bottom);
   }
   DrawTriggerLevel();
 }
@@ -142,7 +144,7 @@ void Screen::StoreRanges(Settings& settings) const {
   settings.x_width = static_cast<float>(graphs_[0]->Mathdx() / duration_s);
   for (int window = 0; window < kMostWindows; ++window) {
     settings.y_bottom[window] = static_cast<float>(graphs_[window]->Mathly());
-    settings.y_height[window] = static_cast<float>(graphs_[window]->Mathdy());
+    settings.y_height[window] = unscaled_[window] ? 0 : static_cast<float>(graphs_[window]->Mathdy());
   }
 }
 

@@ -35,7 +35,7 @@ class Screen : public QWidget {
   void ShowTable(const graphs::Sweep& table);
 
   // The visible ranges, as the settings hold them.
-  void RestoreRanges(const Settings& settings, bool is_first_start);
+  void RestoreRanges(const Settings& settings);
   void StoreRanges(Settings& settings) const;
   void SetBottoms(double bottom);
   void SetHeights(double height);

@@ -36,7 +36,7 @@ struct Settings {
   float x_start = 0;
   float x_width = 1;
   float y_bottom[kMostWindows] = {};
-  float y_height[kMostWindows] = {10, 10, 10, 10, 10, 10, 10, 10};
+  float y_height[kMostWindows] = {};  ///< With 0 the next sweep sets the range.
   std::int32_t line_type = kStraightLines;
   std::uint8_t luminescence = kNoAfterglow;
   std::uint8_t joint_y = 0;

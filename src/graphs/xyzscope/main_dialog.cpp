@@ -104,7 +104,7 @@ void MainDialog::ChooseChannel(int axis, int channel) {
 void MainDialog::CollectSettings(Settings& settings) {
   settings.view = plot_->View();
   settings.square_scale = plot_->SquareScale();
-  for (int axis = 0; axis < kAxes; ++axis) settings.ranges[axis] = plot_->Range(axis);
+  for (int axis = 0; axis < kAxes; ++axis) settings.ranges[axis] = unscaled_[axis] ? kNoRange : plot_->Range(axis);
 }
 
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
@@ -126,8 +126,9 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     levels_[axis]->SetChannel(channel);
     if (HasNewScale(axis)) unscaled_.set(axis);
     if (is_whole_block) {
-      plot_->SetRange(axis, settings().ranges[axis]);
-      unscaled_[axis] = source == SettingsSource::kDefaults;
+      const AxisRange& range = settings().ranges[axis];
+      unscaled_[axis] = range.span == 0;
+      plot_->SetRange(axis, unscaled_[axis] ? AxisRange() : range);
     }
   }
   StartReading(base, source);

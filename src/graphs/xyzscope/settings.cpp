@@ -21,7 +21,7 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
   constexpr double kShortestS = 0.001;
   for (int axis = 0; axis < kAxes; ++axis) {
     AxisRange& range = settings.ranges[axis];
-    if (!std::isfinite(range.bottom + range.span) || range.span <= 0) range = {};
+    if (!std::isfinite(range.bottom + range.span) || range.span <= 0) range = kNoRange;
   }
   frame::Limit(settings.decade, 0, server::kDecades - 1);
   frame::Limit(settings.interval_s, graphs::ShortestInterval(settings.decade, kShortestS), HUGE_VAL);

@@ -17,6 +17,8 @@ struct AxisRange {
   float bottom = -100;
   float span = 200;
 };
+/// Stored for an axis whose range the next sweep sets.
+inline constexpr AxisRange kNoRange{.bottom = 0, .span = 0};
 
 struct Settings {
   frame::AnsiHeader header;
@@ -27,7 +29,7 @@ struct Settings {
   std::int32_t view = 3;  ///< A row of `xychart::kPlanes`: XY.
   std::int32_t square_scale = 0;
   std::int32_t update_index = 1;
-  AxisRange ranges[kAxes] = {};
+  AxisRange ranges[kAxes] = {kNoRange, kNoRange, kNoRange};
   std::int32_t reserved = 0;
 };
 static_assert(sizeof(Settings) == 384);

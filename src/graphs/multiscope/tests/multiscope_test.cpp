@@ -25,7 +25,7 @@ using namespace test;
 using graphs::Sweep;
 
 QELORA_INSTRUMENT_SCENARIO(multiscope, .settings_file = "multiscope01.cfg", .block_size = 492, .copy_data_code = 3,
-                           .family = frame::Family::kOlder, .probe = {392, 25});
+                           .family = frame::Family::kOlder, .probe = {392, 25}, .fitted = {420, 64});
 
 /// The real window, with its sweep on screen to be seen.
 class Scope : public RunningDialog<MainDialog> {
@@ -194,6 +194,8 @@ TEST(MultiscopeRange, IsThatOfAChannelWithAShift) {
 
 TEST(MultiscopeRange, FitsTheFirstSignalOfEachUnit) {
   const Rig rig({.inputs = {Sine(50, 1), Sine(50, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  const Client keeps_the_server;
+  { Scope closed_before_its_first_sweep; }
   Scope scope;
   for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
     scope.Edit([=](Settings& s) { ChooseChannel(s, 0, channel); });

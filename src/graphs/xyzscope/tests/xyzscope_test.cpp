@@ -24,7 +24,7 @@ namespace {
 using namespace test;
 
 QELORA_INSTRUMENT_SCENARIO(xyzscope, .settings_file = "xyzscope01.cfg", .block_size = 384, .copy_data_code = 3,
-                           .family = frame::Family::kOlder, .probe = {344, 9});
+                           .family = frame::Family::kOlder, .probe = {344, 9}, .fitted = {356, 24});
 
 TEST(Plot, FitsWhatTheViewShows) {
   const graphs::Sweep sweep{.traces = {{{.name = "a"}, {-1, 1, 0, 0.5}}, {.samples = {3, 3, 3, 3}}, {.samples = {7}}}};
@@ -128,6 +128,8 @@ TEST_F(Xyzscope, DrawsAndRecordsACircle) {
 
 TEST(XyzscopeRanges, FitTheFirstSignalOfEachUnit) {
   const Rig rig({.inputs = {Sine(50, 1), Sine(50, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  const Client keeps_the_server;
+  { RunningDialog<MainDialog> closed_before_its_first_sweep; }
   RunningDialog<MainDialog> scope;
   const auto& chart = Control<xychart::CXychartCtrl>(scope, "chart");
   for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
