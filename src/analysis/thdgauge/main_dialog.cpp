@@ -86,21 +86,32 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   setWindowTitle(QString(kProgram.title) + " - " + channel().Title() + ' ');
   published_.DescribeAsResultOf(
       channel(), {.title = "КНИ", .unit = settings().decibels ? "дБ" : "%%", .max_level = 100, .min_level = 0.0001f});
-  if (channel().Ref() != measured_.channel) ForgetResults();
-  shown_facts_.channel = channel().Title();
-  if (!meter_ || WantedSubject() != measured_) StartMeasuring();
+  // The program's own channel stands for one that has left the list. The reader waits for that, and the results stay.
+  const bool is_waiting = meter_ && channel().own;
+  if (!is_waiting) {
+    if (channel().Ref() != measured_.channel) ForgetResults();
+    shown_facts_.channel = channel().Title();
+    if (!meter_ || WantedSubject() != measured_) StartMeasuring();
+  }
 
   decibels_->setChecked(settings().decibels);
   if (source != SettingsSource::kServer || !interval_->isModified())
     interval_->ShowValue(settings().interval_s, "%.3f");
   std::isnan(shown_.coefficient) ? NoteMeasuredChannel() : table_->Show(shown_, settings().decibels);
 
-  const PeriodTexts texts(meter_->PeriodPoints(), channel(), -channel().middle);
-  graphs_->Describe(texts, windowTitle());
+  if (!is_waiting) DescribeGraphs();
   if (HasNewScale(0)) graphs_->FitNext();
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) graphs_->RestoreView(settings());
-  polar_.Describe(texts);
   settings().polar ? polar_.Open() : polar_.Close();
+}
+
+void MainDialog::DescribeGraphs() {
+  // A result stays on screen until there is another one, which may have more points.
+  const bool has_result = !std::isnan(shown_.coefficient);
+  const int points = has_result ? static_cast<int>(shown_.signal_period.size()) : meter_->PeriodPoints();
+  const PeriodTexts texts(points, channel(), -channel().middle);
+  graphs_->Describe(texts, windowTitle());
+  polar_.Describe(texts);
 }
 
 MainDialog::Subject MainDialog::WantedSubject() const {
@@ -183,6 +194,7 @@ void MainDialog::Measure(const frame::Block& block) {
 void MainDialog::Show(const Distortion& result) {
   shown_ = result;
   NoteMeasuredChannel();
+  if (!channel().own) DescribeGraphs();
   table_->Show(result, settings().decibels);
   graphs_->Show(result);
   polar_.Show(result);
@@ -192,6 +204,7 @@ void MainDialog::Show(const Distortion& result) {
 }
 
 void MainDialog::NoteMeasuredChannel() {
+  if (channel().own) return;
   shown_facts_ = {.channel = channel().name, .unit = channel().unit, .interval_s = settings().interval_s};
 }
 

@@ -50,6 +50,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void StartMeasuring();
   /// Another channel is never given the results of the last one.
   void ForgetResults();
+  void DescribeGraphs();
   void ApplyInterval();
   void SetHolding(bool holding);
 

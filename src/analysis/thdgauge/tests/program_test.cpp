@@ -1,10 +1,14 @@
 #include <gmock/gmock.h>
 
 #include <QTest>
+#include <cmath>
+#include <numbers>
+#include <optional>
 
 #include "analysis/thdgauge/main_dialog.h"
 #include "frame/result_file.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
@@ -80,6 +84,33 @@ TEST(Thdgauge, AnotherChannelGetsNoneOfTheOldOnesResultsWhileStopped) {
                             [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
   Click(Control(dialog, "start"));
   EXPECT_TRUE(client.WaitForLevel(name, 25'000, -20, 0.1));
+}
+
+TEST(Thdgauge, AStoppedResultStaysWhenItsChannelLeavesAndUntilThereIsAnotherOne) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Client client;
+  std::optional<LivePublisher> source(std::in_place, "Source", 25'000, [](std::int64_t n) {
+    const double angle = 2 * std::numbers::pi * static_cast<double>(n % 25) / 25;
+    return static_cast<float>(1000 * std::sin(angle) + 100 * std::sin(2 * angle));
+  });
+  const int index = client.WaitForChannel("Source");
+  RunningDialog<MainDialog> dialog;
+  dialog.Edit([&](Settings& settings) { settings.channel = index; });
+  const auto& table = Control<HarmonicsTable>(dialog, "table");
+  ASSERT_TRUE(WaitFor([&] { return table.Text(9, 1) == "1000.02"; }));
+  Click(Control(dialog, "stop"));
+  const QString coefficient = table.Text(9, 2);
+
+  const auto& graph = Control<grid::CGridCtrl>(dialog, "signal");
+  const int points = graph.Size();
+  dialog.Edit([](Settings& settings) { settings.interval_s = 0.1; });
+  EXPECT_EQ(graph.Size(), points) << "another size clears the curve";
+
+  source.reset();
+  ASSERT_TRUE(WaitFor([&] { return dialog.windowTitle().contains("канал отключен"); }));
+  EXPECT_EQ(table.Text(9, 2), coefficient);
+  const QString path = ChooseFile([&] { Click(Control(dialog, "save")); });
+  EXPECT_TRUE(ReadFile(path).contains("\nSource "));
 }
 
 TEST(Thdgauge, ItsGraphsFitTheFirstSignalOfEachUnit) {
