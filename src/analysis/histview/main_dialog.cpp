@@ -209,7 +209,7 @@ std::optional<Columns> MainDialog::VisiblePart() const {
 void MainDialog::Save(const QString& path) {
   if (shown_->samples == 0) return ShowError(frame::kNoResultToSaveText);
   const std::optional<QString> unit = settings().by_voltage ? std::optional(counted_.unit) : std::nullopt;
-  const QString text = TableText(*shown_, {.channel = channel().Title(), .unit = unit});
+  const QString text = TableText(*shown_, {.channel = counted_.Title(), .unit = unit});
   if (!platform::WriteTextFile(path, text, platform::TextEncoding::kUtf8)) ShowSaveError(path);
 }
 

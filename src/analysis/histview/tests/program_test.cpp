@@ -54,7 +54,7 @@ TEST(Histview, ReturnsToAChannelThatWasConfirmedWhileItWasAway) {
   EXPECT_EQ(dialog.settings().channel_id, chosen);
 }
 
-TEST(Histview, SavesTheUnitOfAChannelThatHasLeft) {
+TEST(Histview, SavesTheNameAndTheUnitOfAChannelThatHasLeft) {
   const Rig rig({.inputs = {Dc(0)}});
   auto speed = std::make_unique<LivePublisher>(
       "Speed", 1000, [](std::int64_t) { return 3.f; }, "об./мин");
@@ -69,7 +69,9 @@ TEST(Histview, SavesTheUnitOfAChannelThatHasLeft) {
   speed.reset();
   ASSERT_TRUE(WaitForText(dialog, "Гистограмма - канал отключен"));
   const QString path = ChooseFile([&] { Click(Control(dialog, "save")); });
-  EXPECT_TRUE(platform::ReadTextLines(path).value()[5].startsWith("об./мин\t"));
+  const QStringList lines = platform::ReadTextLines(path).value();
+  EXPECT_TRUE(lines.value(1).startsWith("Speed"));
+  EXPECT_TRUE(lines.value(5).startsWith("об./мин\t"));
 }
 
 TEST(Histview, FollowsTheSignalThroughItsInterval) {
