@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "analysis/common/input_channel.h"
@@ -26,6 +27,12 @@ using frame::SettingsSource;
 constexpr double kBlockSeconds = 0.1;
 /// Drawing a result costs more than making it, so of the fastest ones every second is drawn.
 constexpr std::chrono::milliseconds kChartDelay{150};
+
+/// Saving a sensitivity may change the last digit of all that follows from it.
+bool HaveOneRange(const frame::ChannelInfo& a, const frame::ChannelInfo& b) {
+  constexpr float kRounding = 1e-6f;
+  return a.Scale() == b.Scale() && std::abs(a.min_level - b.min_level) <= kRounding * std::abs(b.min_level);
+}
 
 }  // namespace
 
@@ -62,13 +69,13 @@ QWidget* MainDialog::NewSideColumn() {
 
 // Settings and running ------------------------------------------------------------------------------------------------
 
-void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
+void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   if (finished_) return;
   ShowCaption();
   // Channels may come, go and change their names. That alone must not cost minutes of counting: the reader itself waits
   // for one that has left the list.
-  const bool is_same = channel().id == counted_.id && channel().rate_hz == counted_.rate_hz && counts_ &&
-                       settings().AxisOn(channel()) == counts_->axis();
+  const bool is_same = counts_ && channel().id == counted_.id && channel().rate_hz == counted_.rate_hz &&
+                       HaveOneRange(channel(), counted_) && settings().step == previous.step;
   const bool goes_on = source == SettingsSource::kServer && counts_ && (is_same || channel().own);
   if (is_same || !goes_on) counted_ = channel();
   if (goes_on) return;

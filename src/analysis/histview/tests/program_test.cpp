@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QTest>
+#include <cmath>
 #include <numbers>
 
 #include "analysis/histview/main_dialog.h"
@@ -72,6 +73,27 @@ TEST(Histview, SavesTheNameAndTheUnitOfAChannelThatHasLeft) {
   const QStringList lines = platform::ReadTextLines(path).value();
   EXPECT_TRUE(lines.value(1).startsWith("Speed"));
   EXPECT_TRUE(lines.value(5).startsWith("об./мин\t"));
+}
+
+TEST(Histview, CountsOnWhenARangeChangesInItsLastDigit) {
+  const Rig rig({.inputs = {Dc(0)}});
+  LivePublisher source("Source", 1000, [](std::int64_t) { return 3.f; });
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels().Names().contains("Source"); }));
+  const int index = static_cast<int>(dialog.channels().Names().indexOf("Source"));
+  dialog.Edit([&](Settings& settings) {
+    settings.channel_id = dialog.channels()[index].id;
+    settings.by_voltage = 1;
+    settings.step = 900;
+  });
+  const auto take_range = [&](float max_level) {
+    source.VrtChnInfo(0, "Source", "mV", 1000, max_level, max_level / 32'768, 0.001f);
+    return WaitFor([&] { return dialog.channels()[index].max_level == max_level; });
+  };
+  const auto counted_s = [&] { return TextOf(Control(dialog, "accumulated")).section('=', 1).toDouble(); };
+  ASSERT_TRUE(WaitFor([&] { return counted_s() >= 1; }));
+  ASSERT_TRUE(take_range(std::nextafter(10'000.f, 0.f)));
+  EXPECT_GE(counted_s(), 1);
 }
 
 TEST(Histview, FollowsTheSignalThroughItsInterval) {
