@@ -69,6 +69,11 @@ QWidget* MainDialog::NewSideColumn() {
 
 // Settings and running ------------------------------------------------------------------------------------------------
 
+void MainDialog::Validate(Settings& settings) const {
+  if (IsInitialised()) settings.LimitStep(channel());
+  histview::Validate(settings, channel());
+}
+
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   if (finished_) return;
   ShowCaption();

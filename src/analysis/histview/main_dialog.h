@@ -28,7 +28,7 @@ class MainDialog : public frame::Instrument<Settings> {
   using SharedDistribution = std::shared_ptr<const Distribution>;
 
   // What the shell calls.
-  void Validate(Settings& settings) const override { histview::Validate(settings, channel()); }
+  void Validate(Settings& settings) const override;
   void CollectSettings(Settings& settings) override { chart_->Store(settings.graph); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerModify(int reason) override;

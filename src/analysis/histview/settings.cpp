@@ -17,6 +17,10 @@ float FullScaleOf(const frame::ChannelInfo& channel) {
   return std::isnormal(channel.max_level) && channel.max_level > 0 ? channel.max_level : 1;
 }
 
+float WidestStepOn(const frame::ChannelInfo& channel) {
+  return FullScaleOf(channel) / 10;
+}
+
 }  // namespace
 
 Axis Settings::AxisOn(const frame::ChannelInfo& channel) const {
@@ -33,6 +37,10 @@ SlidingCounts Settings::NewCounts(const frame::ChannelInfo& channel) const {
           static_cast<std::size_t>(std::ceil(interval_s / averaging_s))};
 }
 
+void Settings::LimitStep(const frame::ChannelInfo& channel) {
+  if (by_voltage && !channel.own) step = std::min(step, WidestStepOn(channel));
+}
+
 void Validate(Settings& settings, const frame::ChannelInfo& channel) {
   for (std::uint8_t* on :
        {&settings.by_voltage, &settings.normal_law, &settings.chi_square_law, &settings.harmonic_law}) {
@@ -45,7 +53,7 @@ void Validate(Settings& settings, const frame::ChannelInfo& channel) {
     ResetUnlessWithin(settings.step, 1, kMostBits, 1);
   } else if (!channel.own) {
     const float finest = std::ldexp(FullScaleOf(channel), -kMostBits);
-    ResetUnlessWithin(settings.step, finest, FullScaleOf(channel) / 10, finest);
+    ResetUnlessWithin(settings.step, finest, WidestStepOn(channel), finest);
   }
 
   const auto [fast_s, slow_s, slowest_s] = kAveragingSeconds;

@@ -38,6 +38,8 @@ struct Settings {
   Axis AxisOn(const frame::ChannelInfo& channel) const;
   Laws ShownLaws() const;
   SlidingCounts NewCounts(const frame::ChannelInfo& channel) const;
+  /// For settings in use: a step that has become too wide for the range of the channel gives way to the widest one.
+  void LimitStep(const frame::ChannelInfo& channel);
 };
 static_assert(sizeof(Settings) == 54'368);
 static_assert(offsetof(Settings, channel_id) == 304 && offsetof(Settings, y_mode) == 312);

@@ -75,7 +75,7 @@ TEST(Histview, SavesTheNameAndTheUnitOfAChannelThatHasLeft) {
   EXPECT_TRUE(lines.value(5).startsWith("об./мин\t"));
 }
 
-TEST(Histview, CountsOnWhenARangeChangesInItsLastDigit) {
+TEST(Histview, CountsOnWhenARangeChangesInItsLastDigitAndKeepsWideColumnsInASmallerOne) {
   const Rig rig({.inputs = {Dc(0)}});
   LivePublisher source("Source", 1000, [](std::int64_t) { return 3.f; });
   RunningDialog<MainDialog> dialog;
@@ -94,6 +94,9 @@ TEST(Histview, CountsOnWhenARangeChangesInItsLastDigit) {
   ASSERT_TRUE(WaitFor([&] { return counted_s() >= 1; }));
   ASSERT_TRUE(take_range(std::nextafter(10'000.f, 0.f)));
   EXPECT_GE(counted_s(), 1);
+
+  ASSERT_TRUE(take_range(5000));
+  EXPECT_EQ(dialog.settings().step, 500);
 }
 
 TEST(Histview, FollowsTheSignalThroughItsInterval) {
