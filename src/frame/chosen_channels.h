@@ -29,6 +29,10 @@ class ChosenChannels {
   /// To be called before the block that they belong to is taken.
   void Restore(const std::vector<StoredChannel>& stored);
 
+  /// For a block that has room for the identity alone, of which there may be twins: the next edit that makes that
+  /// unknown chooses the entry `index`.
+  void PointAt(int index) { choices_.front().index = index; }
+
   /// Adds to the server's list those of the channels that have left it.
   void KeepIn(ChannelList& present) const;
   /// Whether all that is measured in the list `present` is what is meant: neither a stand-in nor a record.

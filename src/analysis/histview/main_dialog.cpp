@@ -114,7 +114,10 @@ void MainDialog::OpenParameters() {
   if (!channels().HasForeign()) return;
   const auto [present, shown] = ShownSettings();
   ParametersDialog dialog(present, shown, ChosenIndex(), this);
-  if (dialog.exec() == Accepted) RequestApply(dialog.settings(), shown);
+  if (dialog.exec() != Accepted) return;
+  frame::ChosenChannels wanted = chosen();
+  wanted.PointAt(dialog.ChosenIndex());
+  RequestApply(dialog.settings(), shown, wanted);
 }
 
 void MainDialog::SetRunning(bool running) {

@@ -168,7 +168,7 @@ void ParametersDialog::ShowIntervals(float interval_s) {
 }
 
 void ParametersDialog::accept() {
-  if (channel_->currentIndex() != measured_) edited_.channel_id = channels_[channel_->currentIndex()].id;
+  if (channel_->currentIndex() != measured_) edited_.channel_id = frame::kUnknownChannelId;
   edited_.interval_s = NumberOf(interval_->currentText(), edited_.interval_s);
   edited_.step = NumberOf(step_->currentText(), edited_.step);
   if (step_->count() > 0) {

@@ -14,8 +14,9 @@ class ParametersDialog : public QDialog {
   /// `measured` is the channel in use.
   ParametersDialog(const Settings& settings, frame::ChannelList channels, int measured, QWidget* parent);
 
-  /// The user's choice, once the dialog is accepted.
+  /// The user's choice, once the dialog is accepted. Another channel has no identity there, but its index.
   const Settings& settings() const { return edited_; }
+  int ChosenIndex() const { return channel_->currentIndex(); }
 
   void accept() override;
 

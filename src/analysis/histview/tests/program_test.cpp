@@ -99,6 +99,24 @@ TEST(Histview, CountsOnWhenARangeChangesInItsLastDigitAndKeepsWideColumnsInASmal
   EXPECT_EQ(dialog.settings().step, 500);
 }
 
+TEST(Histview, MeasuresTheChosenOneOfTwoChannelsWithOneIdentity) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Client client;
+  Publisher original("Original", 1000), copy("Copy", 1000);
+  for (Publisher* twin : {&original, &copy}) twin->SetID(0, 77);
+  client.WaitForChannel("Original");
+  client.WaitForChannel("Copy");
+  RunningDialog<MainDialog> dialog;
+  for (const QString name : {"Original", "Copy"}) {
+    ASSERT_TRUE(InModalDialog([&] { Click(Control(dialog, "parameters")); },
+                              [&](QWidget& parameters) {
+                                Choose(Control<QComboBox>(parameters, "channel"), name);
+                                Click(Control(parameters, "apply"));
+                              }));
+    EXPECT_EQ(dialog.windowTitle(), "Гистограмма - " + name);
+  }
+}
+
 TEST(Histview, FollowsTheSignalThroughItsInterval) {
   const Rig rig({.inputs = {Sine(123.457, 5)}});
   Client client;
