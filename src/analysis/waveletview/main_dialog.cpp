@@ -113,7 +113,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (!IsInitialised()) pictured_ = {previous, channels()[previous.channel]};
   if (HasNewScale(0) && !obeying_host_) fits_colours_ = true;
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
-    fits_colours_ = source == SettingsSource::kDefaults;
+    fits_colours_ = settings().colour_span == 0;
   }
   const bool goes_on =
       source == SettingsSource::kServer && reader().IsRunning() && channel.Signal() == pictured_.channel.Signal();
@@ -163,8 +163,10 @@ void MainDialog::ConfigurePicture() {
 void MainDialog::ShowColourSpan() {
   // Zero lies a little above the darkest colour.
   constexpr double kShareBelowZero = 0.4 / 3;
-  picture_->SetLevelLow(-kShareBelowZero * settings().colour_span);
-  picture_->SetLevelSpan(settings().colour_span);
+  constexpr float kFirstSpan = 3;
+  const float span = settings().colour_span > 0 ? settings().colour_span : kFirstSpan;
+  picture_->SetLevelLow(-kShareBelowZero * span);
+  picture_->SetLevelSpan(span);
   activex::ShowLevelsOnBar(*picture_, *colours_);
 }
 

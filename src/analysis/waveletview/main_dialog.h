@@ -30,6 +30,9 @@ class MainDialog : public frame::Instrument<Settings> {
 
   // What the shell calls.
   void Validate(Settings& settings) const override;
+  void CollectSettings(Settings& settings) override {
+    if (IsClosing() && fits_colours_) settings.colour_span = 0;
+  }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;

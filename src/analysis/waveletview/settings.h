@@ -17,7 +17,7 @@ struct Settings {
   std::int32_t levels = 7;
   std::int32_t channel = 0;
   std::int32_t channel_id = frame::kUnknownChannelId;
-  float colour_span = 3;
+  float colour_span = 0;  ///< 0 until somebody has chosen one, or the signal has set it.
   /// How much time the picture holds.
   float span_s = 10;
 

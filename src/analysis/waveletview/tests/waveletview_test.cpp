@@ -105,6 +105,8 @@ print(energy[0], 100 * energy[26] / energy.sum()))",
 
 TEST(Waveletview, ItsColoursFitTheFirstSignalOfEachUnit) {
   const Rig rig({.inputs = {Sine(1000, 1), Sine(1000, 0.003)}, .channels = {{}, {.unit = "g", .sensitivity = 1}}});
+  const Client keeps_the_server;
+  { RunningDialog<MainDialog> closed_before_its_first_row; }
   RunningDialog<MainDialog> dialog;
   EXPECT_TRUE(WaitFor([&] { return dialog.settings().colour_span > 1000; }));
   Choose(Control<QComboBox>(dialog, "channel"), 1);
