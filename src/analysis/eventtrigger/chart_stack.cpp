@@ -76,7 +76,7 @@ void ChartStack::SetUp(const Settings& settings, const frame::ChannelList& chann
       chart.SetPx(settings.history);
     }
     SetMonitoring(chart, settings.monitoring);
-    analysis::SetLevels(chart, {settings.view_bottoms[i], settings.view_spans[i]});
+    if (settings.view_spans[i] > 0) analysis::SetLevels(chart, {settings.view_bottoms[i], settings.view_spans[i]});
   }
   Label(settings, channels);
   if (is_new_axis) ShowDates(now_s);
@@ -97,14 +97,16 @@ void ChartStack::CollectViews(Settings& settings) const {
     settings.view_bottoms[i] = charts_[i]->Mathly();
     settings.view_spans[i] = charts_[i]->Mathdy();
   }
+  for (int c = 0; c < kVectorComponents; ++c) {
+    if (first_levels_[c] && first_levels_[c]->IsFitting(*charts_[c])) settings.view_spans[c] = 0;
+  }
 }
 
-void ChartStack::JudgeLevels(const Settings& settings, bool is_first_start) {
-  const Settings defaults;
+void ChartStack::JudgeLevels(const Settings& settings) {
   for (int c = 0; c < kVectorComponents; ++c) {
-    const bool is_unseen = (is_first_start || c >= settings.components) &&
-                           settings.view_bottoms[c] == defaults.view_bottoms[c] &&
-                           settings.view_spans[c] == defaults.view_spans[c];
+    // Earlier versions stored the first levels themselves, which nobody can have chosen for a hidden chart.
+    const bool has_first_levels = settings.view_bottoms[c] == -1 && settings.view_spans[c] == 2;
+    const bool is_unseen = settings.view_spans[c] == 0 || (c >= settings.components && has_first_levels);
     first_levels_[c] = is_unseen ? std::optional<analysis::FittedLevels>(std::in_place) : std::nullopt;
   }
 }

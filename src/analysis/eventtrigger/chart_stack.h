@@ -23,7 +23,7 @@ class ChartStack : public QWidget {
   void CollectViews(Settings& settings) const;
   /// Says that the settings have just been loaded, or are those of a first start. Levels that the user has never seen
   /// will be fitted to the signal, until the charts are full of it.
-  void JudgeLevels(const Settings& settings, bool is_first_start);
+  void JudgeLevels(const Settings& settings);
   /// Fits the component's levels to its next signal.
   void FitNext(int component) { first_levels_[component].emplace(); }
 

@@ -91,7 +91,7 @@ void CEventsDetectionDlg::OnApplyParameters(const Settings&, frame::SettingsSour
   }
 
   StopMeasurement();
-  if (source != kProgram && source != kServer) charts_->JudgeLevels(settings(), source == kDefaults);
+  if (source != kProgram && source != kServer) charts_->JudgeLevels(settings());
   list_->KeepLog(settings().keeps_log);
   if (!IsInitialised()) list_->WriteLogLine({});
   const frame::ChannelInfo& signal = channels()[settings().channels[0]];

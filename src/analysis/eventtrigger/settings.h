@@ -43,8 +43,8 @@ struct Settings {
   /// The rate for which the band and the windows were chosen.
   float rate_hz = 0;
   std::int32_t poll_ms = 0;
-  std::array<double, kCharts> view_bottoms = {-1, -1, -1, 0};
-  std::array<double, kCharts> view_spans = {2, 2, 2, 7};
+  std::array<double, kCharts> view_bottoms = {};
+  std::array<double, kCharts> view_spans = {0, 0, 0, 7};  ///< 0 for a component that is still fitted to its signal.
 
   bool IsVector() const { return components == kVectorComponents; }
   void ChooseChannel(int component, int index) {

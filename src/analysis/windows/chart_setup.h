@@ -47,14 +47,19 @@ void SetLevels(auto& chart, Range levels) {
 class FittedLevels {
  public:
   void Fit(auto& chart) {
-    const auto levels = [&] { return std::pair(chart.Mathly(), chart.Mathdy()); };
-    if (fitted_.value_or(levels()) != levels()) return;
+    if (!IsFitting(chart)) return;
     chart.AutoScaleY();
-    fitted_ = levels();
+    fitted_ = LevelsOf(chart);
   }
+  /// Whether nobody else has changed them yet.
+  bool IsFitting(const auto& chart) const { return fitted_.value_or(LevelsOf(chart)) == LevelsOf(chart); }
 
  private:
-  std::optional<std::pair<double, double>> fitted_;
+  using Levels = std::pair<double, double>;
+
+  static Levels LevelsOf(const auto& chart) { return {chart.Mathly(), chart.Mathdy()}; }
+
+  std::optional<Levels> fitted_;
 };
 
 /// Labels the points with the band centres, if the spectrum has bands. Call it after `SetXAxis`.

@@ -35,7 +35,7 @@ using test::WaitFor;
 using namespace std::chrono_literals;
 
 QELORA_INSTRUMENT_SCENARIO(eventtrigger, .settings_file = "eventtrigger01.cfg", .block_size = 760, .copy_data_code = 2,
-                           .family = frame::Family::kFrame, .probe = {680, 30'000});
+                           .family = frame::Family::kFrame, .probe = {680, 30'000}, .fitted = {696, 64});
 
 QStringList EventFiles() {
   QStringList paths;
@@ -405,6 +405,8 @@ TEST(OnTheRig, EachChartFitsItsFirstSignalAndThatOfAnotherUnit) {
   const test::Rig rig({.inputs = {test::Sum({test::Dc(5), test::Sine(2500, 1)}), test::Sine(2500, 2),
                                   test::Sine(2500, 0.003), test::Sine(50, 1)},
                        .channels = {{}, {}, {.unit = "g", .sensitivity = 1}}});
+  const test::Client keeps_the_server;
+  { test::RunningDialog<CEventsDetectionDlg> closed_before_its_first_signal; }
   test::RunningDialog<CEventsDetectionDlg> dialog;
   const auto shows = [&](const char* chart, double peak) {
     auto& shown = Control<glchart::CGlchartCtrl>(dialog, chart);
