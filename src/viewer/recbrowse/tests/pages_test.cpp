@@ -401,5 +401,18 @@ TEST_F(Pages, AveragesTakeTheColumnsInViewAndSlicesTheBandCentres) {
   EXPECT_EQ(TakeMessage(), "Не удалось открыть файл /proc/self/slice.dtu");
 }
 
+TEST_F(Pages, AveragesLeaveOutTheTimeThatWasNotMeasured) {
+  const QString paused = test::ScratchPath("paused.gru");
+  ASSERT_TRUE(formats::WriteSpectrogram(paused, {.comments = {},
+                                                 .axes = {},
+                                                 .readout_format = {},
+                                                 .x_last = 1,
+                                                 .x_table = {},
+                                                 .columns = 2,
+                                                 .cells = {1, 2, NAN, NAN, 3, 6}}));
+  OpenSlice(Open(paused), "average_y");
+  EXPECT_THAT(Values(1), ElementsAre(2, 4));
+}
+
 }  // namespace
 }  // namespace qelora::recbrowse

@@ -1,6 +1,7 @@
 #include "viewer/recbrowse/view/slices.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -24,25 +25,39 @@ RowRange CellsInView(double start, double span, double step, int count) {
   return {cell(start), cell(start + span) - cell(start) + 1};
 }
 
+/// Of the cells that were measured; NaN when none was.
+struct MeanLevel {
+  void Include(float level) {
+    if (std::isnan(level)) return;
+    sum += level;
+    ++count;
+  }
+  double Value() const { return sum / count; }
+
+  double sum = 0;
+  double count = 0;
+};
+
 Slice MeanOverTime(const SpectrogramView& view, RowRange columns, const QString& heading) {
   Slice slice{heading, view.Axes().time, view.Axes().level, {}, {}};
   for (int row = 0; row < view.Rows(); ++row) {
-    double sum = 0;
-    for (int column = columns.first; column < columns.End(); ++column) sum += view.Cell(column, row);
+    MeanLevel mean;
+    for (int column = columns.first; column < columns.End(); ++column) mean.Include(view.Cell(column, row));
     slice.coordinates.push_back(row * view.RowStep());
-    slice.levels.push_back(sum / columns.count);
+    slice.levels.push_back(mean.Value());
   }
   return slice;
 }
 
 Slice MeanOverX(const SpectrogramView& view, RowRange rows, const QString& heading) {
-  Slice slice{heading, view.Axes().x, view.Axes().level, {}, std::vector<double>(view.Columns())};
+  Slice slice{heading, view.Axes().x, view.Axes().level, {}, {}};
+  std::vector<MeanLevel> means(view.Columns());
   for (int row = rows.first; row < rows.End(); ++row) {
-    for (int column = 0; column < view.Columns(); ++column) slice.levels[column] += view.Cell(column, row);
+    for (int column = 0; column < view.Columns(); ++column) means[column].Include(view.Cell(column, row));
   }
   for (int column = 0; column < view.Columns(); ++column) {
     slice.coordinates.push_back(view.XOfColumn(column));
-    slice.levels[column] /= rows.count;
+    slice.levels.push_back(means[column].Value());
   }
   return slice;
 }
