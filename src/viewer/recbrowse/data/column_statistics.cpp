@@ -29,9 +29,8 @@ double CountCrossings(std::span<const float> values, float level) {
 
 /// Adds what follows from the other figures of `count` values.
 ColumnStatistics Completed(ColumnStatistics figures, double count, double crossings, double rate_hz) {
-  constexpr double kLowestRateHz = 0.01;
   figures.rms = std::hypot(figures.mean, figures.std_dev * std::sqrt((count - 1) / count));
-  figures.main_frequency_hz = crossings * std::max(rate_hz, kLowestRateHz) / (2 * count);
+  figures.main_frequency_hz = crossings * rate_hz / (2 * count);
   return figures;
 }
 
