@@ -232,6 +232,16 @@ TEST_F(Pages, TheFormulaIsColouredBuiltFromItsMenusAndKeptWithItsColumn) {
   EXPECT_THAT(colours, ElementsAre("#009632", "#ff6400", "#0000ff", "#00c896", "#6400b4", "#ff6400", "#ff2828"));
 }
 
+TEST_F(Pages, ALookAtTheGraphLeavesTheFormulaToItsColumn) {
+  Open(Table("looked.dtu", "0 4\n1 9\n2 16\n"));
+  ClickCell(Grid(), {1, 2});
+  Chart();
+  Grid();
+  test::Type(Control(View(), "formula"), "<Y1>+1");
+  EXPECT_THAT(Values(0), ElementsAre(0, 1, 2));
+  EXPECT_THAT(Values(2), ElementsAre(5, 10, 17));
+}
+
 TEST_F(Pages, CellsAreCopiedWithACommaAndPastedBelowTheirHeadings) {
   Open(Table("copy.dtu", "0 1.5\n1 1e-7\n48.4 3\n64\n"));
   EXPECT_EQ(Grid().Text({2, 0}), "48.400000") << "as in the file, not as a float";

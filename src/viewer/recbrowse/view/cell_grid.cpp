@@ -74,14 +74,16 @@ CellBlock CellGrid::Selection() const {
 
 void CellGrid::Select(Cell from, Cell to) {
   selection_end_ = to;
-  only_marked_ = false;
   viewport()->update();
-  if (std::exchange(current_, from) != from) emit CurrentChanged();
+  const bool was_marked = std::exchange(only_marked_, false);
+  if (std::exchange(current_, from) != from || was_marked) emit CurrentChanged();
 }
 
 void CellGrid::Mark(CellBlock block) {
-  Select(pressed_ = block.first, block.last);
+  current_ = pressed_ = block.first;
+  selection_end_ = block.last;
   only_marked_ = true;
+  viewport()->update();
 }
 
 void CellGrid::CommitEdit() {

@@ -54,6 +54,7 @@ class CellGrid : public QAbstractScrollArea {
   void CommitEdit();
 
  signals:
+  /// By the user, and not by `Mark`.
   void CurrentChanged();
   /// Only for a text that was changed.
   void Edited(qelora::recbrowse::Cell cell, const QString& text);
