@@ -77,6 +77,16 @@ TEST(Engine, OneTimeSetsTheClockOnce) {
   EXPECT_EQ(ClockRequests(), 1);
 }
 
+TEST(Engine, AReceiverThatCountsFromMidnightUntilItsFirstFixSetsNoClock) {
+  constexpr int kSinceMidnightS = 43'190;
+  EngineDesk desk;
+  desk.Receive(1, kNoonS);
+  for (int arrival = 0; arrival < 20; ++arrival) {
+    desk.engine.TakePortBytes(0, SecondWithoutFix(kNoonS - kSinceMidnightS));
+  }
+  EXPECT_EQ(ClockRequests(), 0);
+}
+
 TEST(Engine, SentencesThatHaveWaitedSetNoClock) {
   EngineDesk desk;
   desk.Receive(9, kNoonS);
