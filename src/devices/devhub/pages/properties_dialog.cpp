@@ -77,7 +77,10 @@ void CPropertiesDlg::FillChannelPage() {
                                                    &CChannelTab::PasteChannelFromClipboard);
   clipboard_bar_->widgetForAction(copy)->setObjectName("copy");
   clipboard_bar_->widgetForAction(paste)->setObjectName("paste");
-  const auto update_paste_button = [paste] { paste->setEnabled(IsChannelOnClipboard()); };
+  // The page is locked for a module that describes its sensor itself.
+  const auto update_paste_button = [paste, takes_edits = page->isEnabled()] {
+    paste->setEnabled(takes_edits && IsChannelOnClipboard());
+  };
   connect(QApplication::clipboard(), &QClipboard::dataChanged, paste, update_paste_button);
   update_paste_button();
 }

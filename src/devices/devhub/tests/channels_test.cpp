@@ -230,7 +230,10 @@ TEST(ChannelPage, StepsTheGainLocksType12AndOffersDifferentialInputsOnType10) {
   EXPECT_EQ(+BlockOf(15).gain[0], 10);
 
   hub.Edit("Sensor", "cancel", [](QWidget& dialog) {
-    for (const char* name : {"name", "sense", "on", "icp", "gain up"}) EXPECT_FALSE(Control(dialog, name).isEnabled());
+    Click(Control(dialog, "copy"));
+    for (const char* name : {"name", "sense", "on", "icp", "gain up", "paste"}) {
+      EXPECT_FALSE(Control(dialog, name).isEnabled());
+    }
   });
   hub.Edit("Нечётный", "ok", [](QWidget& dialog) {
     EXPECT_FALSE(Control(dialog, "icp").isVisible() || Control(dialog, "gain up").isEnabled());
