@@ -83,8 +83,9 @@ void CThreadDataport::SyncTime() {
   if (cursors_.empty()) return;
   const double now_s = port().CurrentTime(Pace().index());
   double end_s = FirstBlockEnd(plan_.start, now_s, shape_.step_s);
-  // A record may have been set back since.
-  if (rescaled_s_ > 0 && rescaled_s_ <= now_s) {
+  // Where the time has been set back since, all that follows is in the new scale too.
+  rescaled_s_ = std::min(rescaled_s_, std::max(now_s, 0.0));
+  if (rescaled_s_ > 0) {
     const double missing_s = rescaled_s_ + shape_.length / shape_.rate_hz - end_s;
     end_s += std::ceil(std::max(missing_s / shape_.step_s, 0.0)) * shape_.step_s;
   }

@@ -544,6 +544,26 @@ TEST_F(Reader, BeginsAnewAtANewTimeZeroHoweverSoonThatComes) {
   EXPECT_FALSE(last_before[1].continues);
 }
 
+TEST_F(Reader, ANewTimeZeroOutdatesWhenItsChannelGotAnotherUnit) {
+  Publisher copy("copy", 25'000);
+  CThreadDataport copier(client_);
+  copier.Start({}, [&](const Block& block) { copy.PutData(0, block.end_s, block.samples[0]); });
+  const int channel = client_.WaitForChannel("copy");
+  Start({.channels = {channel}});
+  client_.WaitUntil(channel, 1);
+  copy.VrtChnInfo(0, "copy", "g", 25'000, 10, 0.1f, 1);
+  ASSERT_TRUE(WaitFor([&] { return client_.Conversion(channel) == "g"; }));
+  Start({.channels = {channel}});
+  ASSERT_TRUE(WaitForBlocks(1));
+  const double changed_s = blocks_[0].scale_start_s;
+  EXPECT_GE(changed_s, 1);
+
+  client_.StartAnew();
+  blocks_.clear();
+  ASSERT_TRUE(WaitFor([&] { return !blocks_.empty() && blocks_.back().end_s > changed_s; }));
+  EXPECT_LT(blocks_.back().scale_start_s, 0.5);
+}
+
 class MultiReader : public testing::Test {
  protected:
   MultiReader() {
