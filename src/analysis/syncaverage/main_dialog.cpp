@@ -206,9 +206,8 @@ void MainDialog::ShowSpeed(double speed_rpm) {
 }
 
 void MainDialog::AutoScale() {
-  if (period_.empty()) return;  // The first one will be fitted.
-  frame::FitChartTo(*graph_, period_);
-  has_y_view_ = true;
+  has_y_view_ = !period_.empty();  // Else the first one will be fitted.
+  if (has_y_view_) frame::FitChartTo(*graph_, period_);
 }
 
 void MainDialog::SavePeriod() {

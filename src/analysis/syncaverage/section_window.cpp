@@ -36,6 +36,10 @@ SectionWindow::SectionWindow(frame::CDialog_QEL& host, const Description& measur
     SaveAs({.prefix = kResultPrefix}, [this](const QString& path) { return Write(path); });
   });
 
+  // One record after another has its channels at the same places.
+  connect(&host.port(), &dataport::CDataportCtrl::FileMode, this, [this] {
+    if (IsOpen()) Reset();
+  });
   paint_soon_.setSingleShot(true);
   paint_soon_.callOnTimeout(this, &SectionWindow::PaintHistories);
 }

@@ -124,7 +124,7 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
   dialog.Edit([](Settings& settings) {
     settings.channels[kReference] = 1;
     settings.averaging_s = 0.2;
-    settings.spectrogram = true;
+    settings.spectrogram = settings.sections = true;
   });
   const auto& rows = Control<activex::SpectrogramView>(ShownWindow("накопление - Спектрограмма"), "view");
   const auto has_row = [&](int age) { return !rows.Row(rows.Rows() - 1 - age).empty(); };
@@ -141,6 +141,8 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
   ASSERT_TRUE(WaitFor([&] { return has_row(0); }));
   emit dialog.port().FileMode(1);
   EXPECT_FALSE(has_row(0)) << "a record has begun";
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(ShownWindow("Проходная гармоник"), "save")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
 
   ASSERT_TRUE(WaitFor([&] { return has_row(0); }));
   Click(Control(dialog, "stop"));
@@ -154,7 +156,7 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
   EXPECT_GT(platform::ReadTextLines(path).value_or(QStringList()).size(), 100) << "what there was at the press";
   dialog.Edit([](Settings& settings) {
     settings.channels[kSignal] = 1;
-    settings.spectrum = settings.sections = true;
+    settings.spectrum = true;
   });
   for (const char* title : {"накопление - Спектрограмма", "Уровень гармоник", "Проходная гармоник", "Sig_1_2"}) {
     EXPECT_TRUE(InModalDialog([&] { Click(Control(ShownWindow(title), "save")); },
@@ -168,12 +170,19 @@ TEST(Syncaverage, ItsChartFitsTheFirstSignalOfEachUnit) {
   const Client keeps_the_server;
   { RunningDialog<MainDialog> closed_before_its_first_result; }
   RunningDialog<MainDialog> dialog;
-  const auto& chart = Control<grid::CGridCtrl>(dialog, "chart");
+  auto& chart = Control<grid::CGridCtrl>(dialog, "chart");
+  const auto fits = [&](double peak) {
+    return WaitFor([&] { return chart.Mathdy() > 2 * peak && chart.Mathdy() < 3 * peak; });
+  };
   for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
     dialog.Edit([=](Settings& settings) { settings.channels[kSignal] = channel; });
     Click(Control(dialog, "auto_scale"));
-    EXPECT_TRUE(WaitFor([&] { return chart.Mathdy() > 2 * peak && chart.Mathdy() < 3 * peak; }));
+    EXPECT_TRUE(fits(peak));
   }
+  chart.SetMathdy(1);
+  dialog.Edit([](Settings& settings) { settings.averaging_s = 0.4; });
+  Click(Control(dialog, "auto_scale"));
+  EXPECT_TRUE(fits(0.003)) << "asked for before there was a signal";
 }
 
 TEST(Syncaverage, PlaybackStartsTheAccumulation) {
