@@ -66,7 +66,7 @@ std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const fl
   if (state_ == DetectState::kArmed) {
     for (const Side side : kSides) {
       if (!HasShock(side, blocks[side])) {
-        noise_[side].mean = dsp::Mean(blocks[side]);
+        noise_[side].mean = LeaveShocksOut(blocks[side], rule_.min_levels[side]).mean;
         continue;
       }
       const std::optional<std::size_t> index = FindCrossing(side, blocks[side], from);

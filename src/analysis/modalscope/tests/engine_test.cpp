@@ -181,6 +181,14 @@ TEST(Detection, FindsTheShockAfterADriftBeyondTheThreshold) {
   EXPECT_NEAR(capture->shock->pulses[kReference].amplitude, 5, 0.1);
 }
 
+TEST(Detection, ATapBelowTheThresholdChangesNoFigureOfTheNextShock) {
+  std::vector<float> samples = WithHalfSine(NoiseOf(6000, 0.001, 1), 3700, 10, 9);
+  samples = WithHalfSine(samples, 4030, 10, 50);
+  const std::optional<Snapshot> capture = FirstCapture({.rule = {.levels = Pair<double>{10, 10}}}, {samples, samples});
+  ASSERT_TRUE(capture && capture->shock);
+  EXPECT_NEAR(capture->shock->pulses[kReference].amplitude, 50, 0.01);
+}
+
 TEST(Detection, LearnsTheNoiseAnewAfterAGap) {
   std::vector<float> samples = NoiseOf(7000, 0.01, 1);
   samples[2500] = std::numeric_limits<float>::quiet_NaN();
