@@ -113,7 +113,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   // A capture that is held stays as it was taken; the next start takes the new settings.
   if (frozen_) {
     if (s.q_window_percent != previous.q_window_percent) ShowCapture();
-  } else if (!worker_ || worker_->detection() != PlanDetection(s, channels())) {
+  } else if (!worker_ || !PlanDetection(s, channels()).Continues(worker_->detection())) {
     RestartDetection();
   } else {
     DescribeSource();

@@ -19,6 +19,12 @@ struct Detection {
   Pair<bool> invert = {};
   bool normalise = false;
 
+  /// Whether detection under `earlier` serves this one too. Saving a sensitivity may change the last digit of what a
+  /// channel can resolve.
+  bool Continues(Detection earlier) const {
+    earlier.rule.min_levels = rule.min_levels;
+    return earlier == *this;
+  }
   bool operator==(const Detection&) const = default;
 };
 

@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QTest>
 #include <QTimer>
+#include <cmath>
 
 #include "analysis/modalscope/chart_pair.h"
 #include "analysis/modalscope/main_dialog.h"
@@ -104,12 +105,17 @@ class HammerAndWindow : public Hammer {
     });
   }
 
-  /// Feeds noise until the detector is armed, and then the signals, which must give a capture.
-  void Strike(const std::vector<float>& reference, const std::vector<float>& measured) {
+  bool IsArmed() const { return dialog_.windowTitle() == "Модальный анализ - Отклик (Молоток)"; }
+  /// Feeds noise until the detector is armed.
+  void Arm() {
     ASSERT_TRUE(WaitFor([&] {
       if (dialog_.windowTitle().endsWith("обработка шумов")) Feed(Quiet(0.02, 3), Quiet(0.02, 4));
-      return dialog_.windowTitle() == "Модальный анализ - Отклик (Молоток)";
+      return IsArmed();
     }));
+  }
+  /// Feeds the signals once it is armed. They must give a capture.
+  void Strike(const std::vector<float>& reference, const std::vector<float>& measured) {
+    Arm();
     Feed(reference, measured);
     ASSERT_TRUE(WaitFor([&] { return dialog_.windowTitle().endsWith(" : сигнал удара"); }));
   }
@@ -275,6 +281,14 @@ TEST_F(HammerAndWindow, SavesNothingUnderTheNamesOfChannelsThatWereNotMeasured) 
   Click(Control(dialog_, "start"));
   EXPECT_EQ(Saved(ask_for_figures).lines.value(1), "Отклик(Молоток)");
   EXPECT_TRUE(test::InModalDialog([&] { Click(Control(dialog_, "save")); }, expect_refusal));
+}
+
+TEST_F(HammerAndWindow, StaysArmedWhenASensitivityChangesInItsLastDigit) {
+  Arm();
+  const float range = std::nextafter(20.f, 0.f);
+  measured_.VrtChnInfo(0, "Отклик", "g", kRate, range, range / 32'768, 0.001f);
+  ASSERT_TRUE(WaitFor([&] { return dialog_.channels()[channels_[kMeasured]].max_level == range; }));
+  EXPECT_TRUE(IsArmed()) << "it learns the noise again, and takes no shock meanwhile";
 }
 
 TEST_F(HammerAndWindow, TheIntervalBoxTakesOnlyNumbersAndItsButtonRestartsAHeldDisplay) {
