@@ -193,13 +193,10 @@ TEST(Histview, TheHeightFollowsTheCountsAlsoAfterARestartUntilTheUserTouchesTheC
   double height = 25'000;  // All samples are in one column, and there is a second of them at least.
   for (int start = 0; start < 2; ++start) {
     RunningDialog<MainDialog> dialog;
-    const auto& chart = Control<HistogramChart>(dialog, "chart");
+    auto& chart = Control<HistogramChart>(dialog, "chart");
     ASSERT_TRUE(WaitFor([&] { return chart.Mathdy() > height; })) << start;
     height = chart.Mathdy();
-  }
-  {
-    RunningDialog<MainDialog> dialog;
-    auto& chart = Control<HistogramChart>(dialog, "chart");
+    if (start == 0) continue;
     emit chart.MouseWheel();
     chart.SetMathdy(1000);
   }
