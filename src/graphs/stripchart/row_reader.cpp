@@ -164,7 +164,10 @@ std::optional<double> RowReader::NewestTime(int row) {
     scaled->second = std::min(scaled->second, time_s);
   }
   if (present != plan_.rows[row] || !port().IsInService(channel.index()) || time_s < 0) return std::nullopt;
-  return time_s;
+  // No clock strays so far. It has yet to follow a time that was set back.
+  constexpr double kMostStrayed = 0.01;
+  const bool is_outdated = time_s > (1 + kMostStrayed) * std::max(ServerTime(), 0.0) + Recorder::kLongestLagS;
+  return is_outdated && !is_for_record_ ? std::nullopt : std::optional(time_s);
 }
 
 std::map<std::int32_t, double>::iterator RowReader::ScaledTime(int row) {
