@@ -29,7 +29,8 @@ Ends EndsOf(const CDataportCtrl& port, const std::vector<int>& channels, double 
       const double ahead_s = frame::ReadAheadTime(port, channel, channels[0], decade);
       delay_s = std::max(delay_s, ahead_s + lag_s(0) - lag_s(decade));
     }
-    ends[decade] = end_s - delay_s;
+    // The nearest sample could be a later one, which on a slow channel makes much of a difference.
+    ends[decade] = delay_s > 0 ? end_s - delay_s - 0.5 / port.Frequency(channels[0]) : end_s;
   }
   return ends;
 }

@@ -379,6 +379,29 @@ TEST(CrossoctaveRates, OnlyTheLowestBandsAreBlankWhereTheSecondChannelIsFarFaste
   }
 }
 
+TEST(CrossoctaveRates, ReadingsAreComparedWithASignalThatIsNeverAheadOfThem) {
+  const Rig rig(RigModule{});
+  Client client;
+  Publisher signal("Signal", 5000), readings("Readings", 10);
+  auto publish = [&, level = 1.0f]() mutable {
+    level = -level;
+    signal.Append(std::vector(500, level));
+    readings.Append({{level}});
+  };
+  for (int i = 0; i < 100; ++i) publish();
+  QTimer feeding;
+  feeding.callOnTimeout(publish);
+  feeding.start(100);
+
+  Analyser analyser(1);
+  const std::array pair{client.WaitForChannel("Readings"), client.WaitForChannel("Signal")};
+  analyser.Edit([&](Settings& s) { s.channels = pair; });
+  EXPECT_TRUE(WaitFor([&] {
+    const analysis::CrossSpectrum& spectrum = analyser.spectrum();
+    return spectrum.Points() > 0 && spectrum[spectrum.Points() - 1].s22 > 0;
+  }));
+}
+
 TEST(CrossoctaveRates, ThePulsesOfAPublishedChannelReadTheSameOnNothingAndOnAnOffset) {
   const Rig rig(RigModule{});
   Client client;
