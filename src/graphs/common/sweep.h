@@ -14,6 +14,11 @@ struct Trace {
   frame::ChannelInfo channel = {};
   /// NaN where nothing was measured. Copies of a sweep share them, so that it goes from thread to thread in no time.
   QList<float> samples = {};
+
+  /// Whether a range may be fitted to it: a few samples beside a pause say little of the signal.
+  bool IsMostlyMeasured() const {
+    return 2 * std::ranges::count_if(samples, [](float value) { return !std::isnan(value); }) > samples.size();
+  }
 };
 
 /// What an oscilloscope shows at one time: traces of one length and rate, which end together.

@@ -99,7 +99,7 @@ void MainDialog::ShowSweep(const graphs::Sweep& sweep) {
   screen_->ShowSweep(sweep_);
   // Only now, since in the combined view one graph holds all curves.
   for (int window = 0; window < shown; ++window) {
-    if (!sweep.traces[window].samples.empty()) screen_->FitFirstRange(window);
+    if (sweep.traces[window].IsMostlyMeasured()) screen_->FitFirstRange(window);
   }
   sweep_.end_s = sweep.end_s;
   ShowCursorTime();

@@ -186,9 +186,10 @@ void MainDialog::ShowBlock(const frame::Block& block) {
   const bool is_whole = block.end >= block.shape.length;
   for (int axis = 0; axis < kAxes; ++axis) {
     KeepTrace(axis, settings().channels[axis], {block.samples[axis].begin(), block.samples[axis].end()});
-    if (is_whole && unscaled_[axis]) plot_->FitRangeTo(axis, block.samples[axis]);
+    if (!is_whole || !unscaled_[axis] || !sweep_.traces[axis].IsMostlyMeasured()) continue;
+    plot_->FitRangeTo(axis, block.samples[axis]);
+    unscaled_.reset(axis);
   }
-  if (is_whole) unscaled_.reset();
   plot_->ShowSweep(sweep_);
 }
 

@@ -1,6 +1,7 @@
 #include <QClipboard>
 #include <QDir>
 #include <QFile>
+#include <atomic>
 #include <cmath>
 
 #include "graphs/multiscope/main_dialog.h"
@@ -202,6 +203,20 @@ TEST(MultiscopeRange, FitsTheFirstSignalOfEachUnit) {
     const grid::CGridCtrl& graph = scope.Graph(0);
     EXPECT_TRUE(WaitFor([&] { return graph.Mathdy() > 2 * peak && graph.Mathdy() < 3 * peak; })) << graph.Mathdy();
   }
+}
+
+TEST(MultiscopeRange, FitsTheFirstValuesAndNoPause) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Client client;
+  std::atomic<bool> pauses = true;
+  const auto signal = [&](std::int64_t n) { return pauses ? NAN : static_cast<float>(n % 2 * 1000); };
+  const LivePublisher source("Source", 1000, signal, "g");
+  const int channel = client.WaitForChannel("Source");
+  Scope scope;
+  scope.Edit([=](Settings& s) { ChooseChannel(s, 0, channel); });
+  ASSERT_TRUE(scope.WaitForSweep() && scope.WaitForSweep());
+  pauses = false;
+  EXPECT_TRUE(WaitFor([&] { return scope.Graph(0).Mathdy() > 1000; }));
 }
 
 TEST_F(Multiscope, StandsForTwoSecondsWithoutACrossing) {

@@ -1,5 +1,6 @@
 #include <QMessageBox>
 #include <QTest>
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -139,6 +140,24 @@ TEST(XyzscopeRanges, FitTheFirstSignalOfEachUnit) {
     });
     EXPECT_TRUE(WaitFor([&] { return chart.MathDX() > 2 * peak && chart.MathDX() < 3 * peak; })) << chart.MathDX();
   }
+}
+
+TEST(XyzscopeRanges, FitTheFirstValuesOfAChannelThatBeginsLater) {
+  const Rig rig({.inputs = {Sine(50, 1), Sine(50, 1)}});
+  Client client;
+  std::atomic<bool> pauses = true;
+  const auto signal = [&](std::int64_t n) { return pauses ? NAN : static_cast<float>(n % 2 * 1000); };
+  const LivePublisher source("Source", 1000, signal);
+  const int channel = client.WaitForChannel("Source");
+  RunningDialog<MainDialog> scope;
+  const auto& chart = Control<xychart::CXychartCtrl>(scope, "chart");
+  scope.Edit([=](Settings& s) {
+    s.channels[2] = channel;
+    s.channel_ids[2] = frame::kUnknownChannelId;
+  });
+  ASSERT_TRUE(WaitFor([&] { return chart.MathDX() > 2000; }));
+  pauses = false;
+  EXPECT_TRUE(WaitFor([&] { return chart.MathDZSignal() > 1000; }));
 }
 
 TEST(XyzscopeRates, AreSimultaneousInEveryDecade) {
