@@ -185,7 +185,9 @@ void MainDialog::ShowState() {
   const bool may_be_on = state.outputs || (worker_ && worker_->IsSwitchingOn());
   outputs_->setText(may_be_on ? kSwitchOff : kSwitchOn);
   // Off is one click away also while the limits are edited.
-  outputs_->setEnabled(may_be_on || mode_ == Mode::kReadings);
+  const bool is_enabled = may_be_on || mode_ == Mode::kReadings;
+  if (!is_enabled) outputs_->clearFocus();  // Else "Установить" gets it, and with it a second press of the space bar.
+  outputs_->setEnabled(is_enabled);
   beep_->setText(state.beep ? "Звук откл" : "Звук вкл");
 }
 

@@ -185,11 +185,14 @@ TEST(Psucontrol, SwitchesOffButNotOnWhileTheLimitsAreEdited) {
   ASSERT_TRUE(WaitForReading(Control(dialog, "voltage1"), 3, 0));
   QWidget& outputs = Control(dialog, "outputs");
   Click(Control(dialog, "limits"));
-  Click(outputs);
+  outputs.setFocus();
+  const auto press = [&] { QTest::keyClick(outputs.window()->windowHandle(), Qt::Key_Space); };
+  press();
   EXPECT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 0; }));
   EXPECT_TRUE(WaitForText(outputs, "Выходы вкл"));
   EXPECT_FALSE(outputs.isEnabled());
-  EXPECT_EQ(TextOf(Control(dialog, "limits")), "Установить");
+  press();
+  EXPECT_EQ(TextOf(Control(dialog, "limits")), "Установить") << "the press was not for that button";
 }
 
 TEST(Psucontrol, SwitchesAtEachPressByAnAssistiveProgram) {
