@@ -201,7 +201,7 @@ void MapService::WriteSensor(QByteArrayView edited) {
       PlanParameterWrite(shown_->areas, edited, address.node, serial, interfaces_[address.interface].ChunkRegisters());
   if (plan.requests.empty()) return;
   if (serial == 0) return LogRefusal(address, "серийный номер датчика неизвестен");
-  if (const std::optional<int> node = plan.new_node; node && !MayMoveTo({address.interface, *node}))
+  if (const std::optional<int> node = plan.new_node; node && !sensors_.MayMove(*sensor, *node, clock_.Now()))
     return LogRefusal(address, QString("адрес %1 недопустим или занят").arg(*node));
 
   Enqueue(address.interface, plan.requests);
@@ -212,11 +212,6 @@ void MapService::WriteSensor(QByteArrayView edited) {
   if (plan.pause.count() > 0) pause_end_ = clock_.Now() + plan.pause;
   shown_->areas.values = plan.values;
   sensors_.RefreshChannels(address, plan.values);
-}
-
-/// Elsewhere nobody would find the sensor again, and two at one address are both lost.
-bool MapService::MayMoveTo(SensorAddress address) const {
-  return address.node >= 1 && address.node <= kLastNode && !sensors_.IsTaken(address, clock_.Now());
 }
 
 void MapService::ForwardWrites() {

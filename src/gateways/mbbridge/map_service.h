@@ -65,7 +65,6 @@ class MapService {
   void Write();
   void WriteBoard(QByteArrayView edited);
   void WriteSensor(QByteArrayView edited);
-  bool MayMoveTo(SensorAddress address) const;
   void TakeWriteSlot(int interface, formats::WriteSlot& slot);
   void Enqueue(int interface, std::span<const formats::ModbusTransfer> writes);
   void LogRefusal(SensorAddress sensor, const QString& reason) const;

@@ -101,12 +101,19 @@ Sensor* SensorTable::Find(SensorAddress address) {
   return place == sensors_.end() ? nullptr : &place->second;
 }
 
-bool SensorTable::IsTaken(SensorAddress address, Time now) {
-  Sensor* const sensor = Find(address);
-  const SensorRecord* const channel = sensor ? sensor->FirstUsableChannel() : nullptr;
-  if (!channel) return false;
-  const InterfaceKind kind = interfaces_[address.interface].kind;
-  return now - sensor->last_data < kShortestExchange + 2 * PollInterval(kind, channel->mode, channel->image.rate_hz);
+bool SensorTable::MayMove(const Sensor& sensor, int node, Time now) {
+  const InterfaceKind kind = interfaces_[sensor.address.interface].kind;
+  const auto last_node = [](int first, const Sensor& each) { return first + (each.event_channel_count > 0); };
+  const auto is_in_the_way = [&](Sensors::reference item) {
+    auto& [address, other] = item;
+    if (&other == &sensor || address.node > last_node(node, sensor) || node > last_node(address.node, other))
+      return false;
+    // One that has itself just moved away gives no data there any more.
+    const SensorRecord* const channel = other.FirstUsableChannel();
+    return !channel ||
+           now - other.last_data < kShortestExchange + 2 * PollInterval(kind, channel->mode, channel->image.rate_hz);
+  };
+  return node >= 1 && node <= kLastNode && std::ranges::none_of(SensorsOf(sensor.address.interface), is_in_the_way);
 }
 
 std::optional<SensorTransfer> SensorTable::Probe(SensorAddress address) {

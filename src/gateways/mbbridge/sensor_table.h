@@ -75,8 +75,9 @@ class SensorTable {
 
   /// Null when unknown.
   Sensor* Find(SensorAddress address);
-  /// Whether a sensor gives data there. One that has just got another address does so no more.
-  bool IsTaken(SensorAddress address, Time now);
+  /// Whether that sensor would be found at another address, and take none from the others. Its events and theirs have
+  /// the next one.
+  bool MayMove(const Sensor& sensor, int node, Time now);
   /// What to ask that node in its turn. One that shows a channel is asked only where its walk has stopped, and so is an
   /// SPI board's controller that has told its identity. Where a sensor has been lost, its reply is waited for longer.
   std::optional<SensorTransfer> Probe(SensorAddress address);

@@ -474,6 +474,27 @@ TEST_F(EngineParts, ASensorGetsNoAddressWhereItWouldBeLost) {
   EXPECT_EQ(move_to(3), 3) << "the neighbour has left";
 }
 
+TEST_F(EngineParts, ASensorTakesNeitherTheAddressOfOthersEventsNorThatOfAController) {
+  simulator::SmartSensorSpec controller = SensorSpec(1), counter = SensorSpec(8);
+  controller.channels.clear();
+  counter.event_channels = 1;
+  for (const simulator::SmartSensorSpec& spec : {controller, SensorSpec(2), SensorSpec(4), counter}) {
+    simulator::SmartSensor sensor(spec, clock);
+    Walk(sensor, spec.node);
+  }
+  for (const auto& [from, to, may] : {std::tuple(2, 1, false),
+                                      {2, 3, true},
+                                      {2, 7, true},
+                                      {2, 9, false},
+                                      {2, 10, true},
+                                      {8, 3, false},
+                                      {8, 5, true},
+                                      {8, 7, true},
+                                      {8, 9, true}}) {
+    EXPECT_EQ(sensors.MayMove(*sensors.Find({0, from}), to, clock.Now()), may) << from << " to " << to;
+  }
+}
+
 /// Flips a bit of the samples in the next frame that it is told to damage.
 struct NoisySpiBoard : drivers::SpiBoard {
   drivers::BoardStatus Write(QByteArrayView bytes) override { return board->Write(bytes); }
