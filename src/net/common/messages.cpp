@@ -120,6 +120,10 @@ bool IsRate(float rate_hz) {
   return rate_hz >= 0 && rate_hz <= kHighestRateHz;
 }
 
+float RateOrZero(float rate_hz) {
+  return IsRate(rate_hz) ? rate_hz : 0;
+}
+
 float FiniteOrZero(float value) {
   return std::isfinite(value) ? value : 0;
 }
@@ -140,7 +144,7 @@ QByteArray EncodeDescription(const Description& description) {
     // One channel with a number that is none must not make receivers refuse them all.
     ChannelRecord record{.name = {},
                          .unit = {},
-                         .rate_hz = IsRate(channel.rate_hz) ? channel.rate_hz : 0,
+                         .rate_hz = RateOrZero(channel.rate_hz),
                          .sensitivity = FiniteOrZero(channel.sensitivity),
                          .max_level = FiniteOrZero(channel.max_level),
                          .min_level = FiniteOrZero(channel.min_level),
@@ -171,8 +175,8 @@ void EncodeSamples(const SampleBlock& block, QByteArray& message) {
 }
 
 QByteArray EncodeAnnouncement(const SenderAnnouncement& announcement) {
-  QByteArray message =
-      BytesOf(DetectorHead{{0, kDetectorMark}, announcement.rate_hz, announcement.channels}).toByteArray();
+  const DetectorHead head{{0, kDetectorMark}, RateOrZero(announcement.rate_hz), announcement.channels};
+  QByteArray message = BytesOf(head).toByteArray();
   if (!announcement.description.isEmpty())
     message += Utf8Within(announcement.description, kLongestAnnouncedText) + '\0';
   return WithLength(message);

@@ -59,6 +59,7 @@ TEST(Messages, CountsNumbersAndTimesThatCannotBeRightAreRefused) {
        {Patched(announcement, 0, 21), Patched(announcement, 0, 18), Patched(announcement, 12, 201)}) {
     EXPECT_FALSE(DecodeAnnouncement(bad));
   }
+  EXPECT_TRUE(DecodeAnnouncement(EncodeAnnouncement({1e10f, 4, "lab"}))) << "a bad channel must not hide its sender";
 }
 
 TEST(MessagePacker, LeavesRawWhatWouldGrow) {
