@@ -31,7 +31,7 @@ class MainDialog : public frame::Instrument<Settings> {
   // What the shell calls.
   void Validate(Settings& settings) const override;
   void CollectSettings(Settings& settings) override {
-    if (IsClosing() && fits_colours_) settings.colour_span = 0;
+    if (fits_colours_) settings.colour_span = 0;
   }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerFileMode(int reading) override;

@@ -113,6 +113,19 @@ TEST(Waveletview, ItsColoursFitTheFirstSignalOfEachUnit) {
   EXPECT_TRUE(WaitFor([&] { return dialog.settings().colour_span < 1; }));
 }
 
+TEST(Waveletview, ItsColoursGoOnBeingFittedWithSettingsThatWereTakenMeanwhile) {
+  const Rig rig({.inputs = {Sine(1000, 0.01)}});
+  RunningDialog<MainDialog> dialog;
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  ASSERT_TRUE(WaitFor([&] { return dialog.settings().colour_span > 10; }));
+  const QByteArray early = panel.RequestSettings().data;
+  rig.Rewrite({.inputs = {Sine(1000, 1)}});
+  ASSERT_TRUE(WaitFor([&] { return dialog.settings().colour_span > 1000; }));
+  EXPECT_EQ(panel.SendSettings(early), 1);
+  EXPECT_TRUE(WaitFor([&] { return dialog.settings().colour_span > 1000; }));
+}
+
 TEST(Waveletview, LosesNoRowWhileItsWindowIsHeldUp) {
   const Rig rig({.rate_hz = 50'000, .inputs = {Ramp()}});
   RunningDialog<MainDialog> dialog;
