@@ -123,6 +123,12 @@ void ShakerStand::Rewire(const RigModule& module) {
 
 void ShakerStand::RestartModules(double pause_s) {
   standstills_.push_back({SampleAt(Now()), SampleAt(Now() + pause_s)});
+  is_unplugged_ = false;
+}
+
+void ShakerStand::Unplug(double pause_s) {
+  RestartModules(pause_s);
+  is_unplugged_ = true;
 }
 
 void ShakerStand::Freeze(shaker::ChannelId id, bool freeze) {
@@ -157,7 +163,7 @@ shaker::MeasuringRange ShakerStand::Range(shaker::ChannelId channel) {
 }
 
 std::optional<double> ShakerStand::Time(shaker::ChannelId id) {
-  if (!channels_.contains(id)) return std::nullopt;
+  if (!channels_.contains(id) || (IsAway() && !IsPublished(id))) return std::nullopt;
   const Channel& channel = channels_[id];
   const bool stands_still = IsStandingStill() && !IsPublished(id);
   const std::int64_t end = stands_still ? standstills_.back().from : channel.ring.End();
@@ -188,6 +194,7 @@ bool ShakerStand::HasMissed(shaker::ChannelId id, std::int64_t first, std::int64
 }
 
 double ShakerStand::Origin() {
+  if (IsAway()) return 0;
   double origin_s = 0;
   for (const Span& standstill : standstills_) {
     if (standstill.to <= played_.End()) origin_s = static_cast<double>(standstill.to) / module_.rate_hz;

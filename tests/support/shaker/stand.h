@@ -61,6 +61,8 @@ class ShakerStand : public shaker::Port {
   /// The modules stand still for so long, and drop what is queued. The inputs have missed that time, and the echo
   /// begins anew after it. The plant goes on.
   void RestartModules(double pause_s = 0.3);
+  /// The same, and meanwhile the module's channels are not listed.
+  void Unplug(double pause_s);
   /// Whether reads of the channel are refused.
   void RefuseReads(shaker::ChannelId channel, bool refuse = true) { channels_.at(channel).is_refused = refuse; }
   /// The sensors miss what has just been sampled, as when their module loses a block.
@@ -136,6 +138,7 @@ class ShakerStand : public shaker::Port {
   /// Whether some of these samples are NaN.
   bool HasMissed(shaker::ChannelId id, std::int64_t first, std::int64_t end);
   bool IsStandingStill() const { return !standstills_.empty() && played_.End() < standstills_.back().to; }
+  bool IsAway() const { return is_unplugged_ && IsStandingStill(); }
   void Tick();
   void QueueOutput(std::int64_t end);
   void SampleInputs(std::int64_t end);
@@ -152,6 +155,7 @@ class ShakerStand : public shaker::Port {
   FakeClock clock_;
   std::int64_t ticks_ = 0;
   std::vector<Span> standstills_;
+  bool is_unplugged_ = false;  ///< During the last one.
   std::vector<Span> gaps_;
 
   std::vector<float> queue_;

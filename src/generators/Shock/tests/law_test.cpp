@@ -492,6 +492,28 @@ TEST(ShockLaw, ShocksThatPlayedBeforeTheModulesRestartedUnseenAreGivenOnlyOnce) 
   EXPECT_EQ(MainPulses(run).size(), 10);
 }
 
+TEST(ShockLaw, AShockThatPlayedJustBeforeTheModuleWasUnpluggedIsGivenOnlyOnce) {
+  for (const double away_s : {2, 8}) {
+    ShockRun run(TenG());
+    run.stand.RestartModules();  // As when the program took its output.
+    run.stand.Pass(1);
+    ASSERT_TRUE(run.UntilStage(Stage::kMain));
+    const double main_s = run.stand.Now();
+    ASSERT_TRUE(run.UntilShocks(3));
+    run.For(0.5);
+    ASSERT_TRUE(run.Until([&] { return ShocksSince(run, run.stand.Now() - 0.02) > 0; }));
+    run.For(0.1);
+    run.stand.Unplug(away_s);
+    if (away_s > 5) {
+      EXPECT_EQ(run.UntilAlarm(away_s).text, kLinkLost);
+      run.stand.Pass(away_s);
+      run.law().Resume();
+    }
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(ShocksSince(run, main_s), 10) << away_s;
+  }
+}
+
 TEST(ShockLaw, AShockThatWasGivenUnmeasuredIsNotGivenAgainAfterAPauseOrAQuestion) {
   for (const bool by_button : {true, false}) {
     ShockRun run(TenG());

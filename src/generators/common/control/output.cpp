@@ -110,7 +110,8 @@ void Output::Watch() {
   const bool has_restarted = origin_s != std::exchange(origin_s_, origin_s);
   if (has_restarted) {
     queue_end_s_ = kNever;  // A block may have been placed by the old clock.
-    const double latest_s = std::exchange(is_audible_, false) ? origin_s : heard_until_.to_s;
+    // Of an output that is gone the origin is 0.
+    const double latest_s = std::exchange(is_audible_, false) ? std::max(origin_s, time_s_) : heard_until_.to_s;
     heard_until_ = {std::min(time_s_, latest_s), latest_s};
   }
   if (now_s && *now_s != std::exchange(time_s_, *now_s)) moved_at_ = clock_.Now();
