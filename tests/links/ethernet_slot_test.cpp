@@ -54,9 +54,11 @@ class EthernetSlot : public testing::Test {
     script_.Take();
   }
 
-  /// Cuts the command connection. From the next one on the module's answers have this word.
-  void ComeBackWith(int offset, std::uint32_t word) {
-    script_.SetAnswer([=, this](const QByteArray& request) { return With(usual_answer_(request), {{offset, word}}); });
+  /// Cuts the command connection. From the next one on the module's answers have this serial number and identity word.
+  void ComeBackAs(int serial, int identity) {
+    script_.SetAnswer([=, this](const QByteArray& request) {
+      return With(usual_answer_(request), {{300, serial}, {304, identity}});
+    });
     ::shutdown(command_link_, SHUT_RDWR);
     script_.Take(1);
   }
@@ -188,20 +190,20 @@ TEST_F(EthernetSlot, AModuleThatTakesAConnectionAndSaysNothingIsTriedAgain) {
 }
 
 TEST_F(EthernetSlot, AModuleThatComesBackWithoutAnIdentityIsAskedAgain) {
-  for (const int identity : {0, 256}) {
-    OpenQuietly(19);
-    ComeBackWith(304, identity);
+  for (const auto& [own, told] : {std::pair(19, 0), {19, 256}, {3, 0}}) {
+    OpenQuietly(own);
+    ComeBackAs(0, told);
     EXPECT_EQ(slot_->GetReady(), qxadc::kLinkCommandLost);
     script_.SetAnswer(usual_answer_);
-    EXPECT_TRUE(WaitFor([this] { return slot_->GetReady() == qxadc::kLinkReady; })) << identity;
+    EXPECT_TRUE(WaitFor([this] { return slot_->GetReady() == qxadc::kLinkReady; })) << own << " as " << told;
   }
 }
 
 TEST_F(EthernetSlot, AnotherModuleAtTheAddressEndsTheLink) {
-  const struct { int identity, offset, word, type; } cases[] = {{19, 300, 78, 19}, {3, 300, 78, 14}, {3, 304, 2, 14}};
+  const struct { int first, serial, identity, type; } cases[] = {{19, 78, 19, 19}, {3, 78, 3, 14}, {3, 77, 2, 14}};
   for (const auto& other : cases) {
-    OpenQuietly(other.identity);
-    ComeBackWith(other.offset, other.word);
+    OpenQuietly(other.first);
+    ComeBackAs(other.serial, other.identity);
     EXPECT_TRUE(WaitFor([&] { return slot_->GetReady() == other.type; }));
     EXPECT_EQ(script_.Count(), 0u) << "it gets none of the first one's settings";
   }

@@ -106,6 +106,8 @@ LinkStatus EthernetSlot::MakeCommandLink(bool is_first) {
   };
   // Whoever holds the link goes by the serial number, the inputs and the calibration of the first.
   if (!is_first && state_.With(is_another)) {
+    // The known one may still be starting up, and tell nothing of itself.
+    if (reply.serial == 0 && reply.kind == 0) return LinkStatus::kIdentificationNotAnswered;
     state_.With([this](State& state) { state.identity_error = context_.type; });
     return LinkStatus::kWrongIdentity;
   }
