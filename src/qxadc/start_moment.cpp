@@ -5,6 +5,20 @@
 #include "qxadc/client.h"
 
 namespace qelora::qxadc {
+namespace {
+
+int FrameWords(const DeviceInfoBlock& block) {
+  return std::max(1, block.adc_channel_count * block.adc_sample_words);
+}
+
+double FramesSinceStart(const DeviceInfoBlock& block) {
+  if (block.adc_running == 0) return 0;
+  // A simulated module counts frames.
+  return block.adc_words != 0 ? static_cast<double>(block.adc_words) / FrameWords(block)
+                              : static_cast<double>(block.flag);
+}
+
+}  // namespace
 
 int AdcStartAt(int type, int dsp, StartMoment* moment) {
   const Reply reply = client::Call({.operation = Operation::kStart, .address = {type, dsp}, .side = Side::kAdc});
@@ -13,12 +27,12 @@ int AdcStartAt(int type, int dsp, StartMoment* moment) {
 }
 
 std::chrono::duration<double> SampledSinceStart(const DeviceInfoBlock& block) {
-  if (block.adc_running == 0) return {};
-  const double frame_words = std::max(1, block.adc_channel_count * block.adc_sample_words);
-  // A simulated module counts frames.
-  const double frames =
-      block.adc_words != 0 ? static_cast<double>(block.adc_words) / frame_words : static_cast<double>(block.flag);
-  return std::chrono::duration<double>(frames / block.adc_rate_hz);
+  const double frames = FramesSinceStart(block);
+  return std::chrono::duration<double>(frames > 0 ? frames / block.adc_rate_hz : 0);
+}
+
+std::int64_t WordsSinceStart(const DeviceInfoBlock& block) {
+  return static_cast<std::int64_t>(FramesSinceStart(block)) * FrameWords(block);
 }
 
 }  // namespace qelora::qxadc

@@ -17,5 +17,7 @@ int AdcStartAt(int type, int dsp, StartMoment* moment);
 /// For how long the ADC has sampled since its start, however often it has gone round its ring: not while it awaits a
 /// signal or a time. What it has sampled may arrive late, and never early.
 std::chrono::duration<double> SampledSinceStart(const DeviceInfoBlock& block);
+/// The same as words of whole frames, as they are in its ring.
+std::int64_t WordsSinceStart(const DeviceInfoBlock& block);
 
 }  // namespace qelora::qxadc

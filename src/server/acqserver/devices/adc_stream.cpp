@@ -2,6 +2,7 @@
 #include <limits>
 #include <utility>
 
+#include "qxadc/start_moment.h"
 #include "server/acqserver/devices/frame_reader.h"
 #include "server/acqserver/devices/stream.h"
 #include "server/acqserver/devices/time_code_tracker.h"
@@ -21,11 +22,11 @@ class AdcStream : public Stream {
         rate_hz_(static_cast<float>(module.info.adc_rate_hz)),
         state_(state),
         follows_codes_(follows_codes),
-        awaits_first_(start.may_lie_ahead && LiesAhead(module.info.adc_position)) {}
+        first_(start.count) {}
 
   double Advance(const qxadc::DeviceInfoBlock& block) override {
-    awaits_first_ = awaits_first_ && LiesAhead(block.adc_position);
-    if (awaits_first_) return 0;
+    if (qxadc::WordsSinceStart(block) < first_) return 0;
+    first_ = 0;
     // The newest frame and one sample more are left alone: the module may still be writing them.
     const std::size_t unread = reader_.Unread(block.adc_position);
     const std::size_t margin = reader_.FrameSamples() + 1;
@@ -41,11 +42,6 @@ class AdcStream : public Stream {
   std::optional<double> TimeCodeLead() const override { return lead_s_; }
 
  private:
-  /// Whether the module has yet to reach the next frame.
-  bool LiesAhead(int module_word) const {
-    return reader_.Unread(module_word) > reader_.RingFrames() * reader_.FrameSamples() / 2;
-  }
-
   /// The driver has put zeros in the place of what the module has lost.
   void Read(const qxadc::DeviceInfoBlock& block, std::int64_t frames) {
     const auto frame_words = static_cast<std::int64_t>(reader_.FrameSamples() * sizeof(Sample) / sizeof(std::int16_t));
@@ -107,7 +103,7 @@ class AdcStream : public Stream {
   float rate_hz_;
   const SharedState& state_;
   bool follows_codes_;
-  bool awaits_first_;
+  std::int64_t first_;  ///< So many words since its start the ADC has to reach first.
   std::int64_t frames_taken_ = 0;
   TimeCodeTracker time_codes_;
   std::optional<double> lead_s_;

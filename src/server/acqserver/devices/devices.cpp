@@ -306,7 +306,6 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     if (run.follows != followers) continue;
     const bool runs_on = module.info.adc_running != 0;
     if (runs_on) CatchUp(index);
-    const int joined_at = module.info.adc_position;
     StartMoment told{};
     if (!runs_on) {
       taken_.erase(module);
@@ -324,7 +323,7 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     if (first && told != StartMoment() && module.info.start_time == 0) {
       run.late_s = UptimeAt(told) - UptimeOf(*first);
     }
-    RingPlace start{.word = joined_at, .may_lie_ahead = runs_on};
+    RingPlace start = run.joined_at;
     // One that has not started still shows where it stopped: its last run has been read already.
     if (!runs_on) start.word = module.info.adc_running != 0 ? 0 : module.info.adc_position;
     if (told != StartMoment() && HasFilledItsRing(module.info)) {
@@ -530,13 +529,16 @@ void Devices::FindPlace(int index, double later_s) {
   module.Refresh();
   const double now_s = UptimeSeconds();
   Run& run = adc_runs_[index];
+  run.joined_at = {.word = module.info.adc_position};
   const ChannelRings* const listed = run.FirstListed();
   const auto known = taken_.find(module);
   if (!listed || known == taken_.end()) return;
   // The others are about to be told, which takes as long as it usually does. Their channels' time may lie ahead.
   run.late_s = run.follows ? 0 : prepared_s_ + usual_start_s_ + later_s - UptimeOf(*listed);
-  const std::optional<int> word = known->second.WordAt(UptimeOf(*listed) + run.late_s, module.info, now_s);
-  if (word) module.info.adc_position = *word;
+  const auto place = known->second.PlaceAt(UptimeOf(*listed) + run.late_s, module.info, now_s);
+  if (!place) return;
+  run.joined_at = *place;
+  module.info.adc_position = place->word;
 }
 
 void Devices::CatchUp(int index) {

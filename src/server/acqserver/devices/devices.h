@@ -93,6 +93,7 @@ class Devices {
     bool stands = false;             ///< Its inputs begin with this start.
     bool follows = false;            ///< Its module stands until those with a source of time have begun.
     double late_s = 0;               ///< By how much its samples are taken after their channels' time.
+    RingPlace joined_at;             ///< Where it ran already.
     Clock::time_point read_at;
     Outcome outcome = Outcome::kRead;
 

@@ -35,7 +35,7 @@ inline constexpr double kLiveLevelDecay = 0.95;
 /// Where in a module's ring its samples are read from.
 struct RingPlace {
   int word = 0;
-  bool may_lie_ahead = false;  ///< The module may have yet to reach it.
+  std::int64_t count = 0;  ///< How many words lie before it since the ADC's start, which may have yet to reach it.
 };
 
 /// The inputs. Where it `follows_codes`, time codes in 32-bit samples correct the channels' time as soon as time zero

@@ -14,14 +14,10 @@ std::int64_t WordsIn(double seconds, const DeviceInfoBlock& block) {
   return std::llround(seconds * block.adc_rate_hz) * block.adc_channel_count * block.adc_sample_words;
 }
 
-std::int64_t WordsSinceStart(const DeviceInfoBlock& block) {
-  return WordsIn(qxadc::SampledSinceStart(block).count(), block);
-}
-
 }  // namespace
 
 TakenSample::TakenSample(const DeviceInfoBlock& block, int word, double uptime_s)
-    : word_(word), uptime_s_(uptime_s), count_(WordsSinceStart(block)) {
+    : word_(word), uptime_s_(uptime_s), sampled_(qxadc::WordsSinceStart(block)), count_(sampled_) {
   // The ADC may also have yet to reach it.
   const int half_ring = block.adc_ring_words / 2;
   int unread = block.adc_position - word;
@@ -30,19 +26,19 @@ TakenSample::TakenSample(const DeviceInfoBlock& block, int word, double uptime_s
   count_ -= unread;
 }
 
-std::optional<int> TakenSample::WordAt(double uptime_s, const DeviceInfoBlock& block, double now_s) const {
+std::optional<RingPlace> TakenSample::PlaceAt(double uptime_s, const DeviceInfoBlock& block, double now_s) const {
   const std::int64_t ring = block.adc_ring_words;
   const std::int64_t words_per_s = WordsIn(1, block);
-  if (ring == 0 || words_per_s == 0) return std::nullopt;
+  const std::int64_t sampled = qxadc::WordsSinceStart(block);
+  if (ring == 0 || words_per_s == 0 || sampled < sampled_) return std::nullopt;
   const std::int64_t since = WordsIn(uptime_s - uptime_s_, block);
-  const std::int64_t ahead = count_ + since - WordsSinceStart(block);
-  // What is being sampled now comes with the next transfer or the one after that. Where the server or the host was held
-  // up, the ADC has gone on.
+  const std::int64_t ahead = count_ + since - sampled;
+  // What has been sampled may come late, as from a host that was held up. Where the server was, the ADC has gone on.
+  const std::int64_t most_ahead = words_per_s + 2 * std::int64_t{block.adc_transfer_words};
   const std::int64_t slack = std::min(words_per_s, ring / 4);
-  const std::int64_t most_ahead = slack + 2 * std::int64_t{block.adc_transfer_words};
   const std::int64_t most_behind = std::min(slack + WordsIn(std::max(now_s - uptime_s, 0.0), block), ring / 2);
   if (ahead > most_ahead || ahead < -most_behind) return std::nullopt;
-  return static_cast<int>(((word_ + since) % ring + ring) % ring);
+  return RingPlace{static_cast<int>(((word_ + since) % ring + ring) % ring), count_ + since};
 }
 
 }  // namespace qelora::acqserver

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "qxadc/device_info.h"
+#include "server/acqserver/devices/stream.h"
 
 namespace qelora::acqserver {
 
@@ -14,14 +15,15 @@ class TakenSample {
   /// The one at `word`, which was taken at `uptime_s`. The block is that by which the ring was read last.
   TakenSample(const qxadc::DeviceInfoBlock& block, int word, double uptime_s);
 
-  /// The word of the sample that is taken at `uptime_s`, by the ADC's block of `now_s`. Empty when the ADC has begun
-  /// anew since, or is about to write over it.
-  std::optional<int> WordAt(double uptime_s, const qxadc::DeviceInfoBlock& block, double now_s) const;
+  /// The sample that is taken at `uptime_s`, by the ADC's block of `now_s`. Empty when the ADC has begun anew since, or
+  /// is about to write over it.
+  std::optional<RingPlace> PlaceAt(double uptime_s, const qxadc::DeviceInfoBlock& block, double now_s) const;
 
  private:
   int word_;
   double uptime_s_;
-  std::int64_t count_;  ///< Of the words before it since the ADC's start.
+  std::int64_t sampled_;  ///< How many words had come since the ADC's start.
+  std::int64_t count_;    ///< How many of them lie before it.
 };
 
 }  // namespace qelora::acqserver

@@ -37,14 +37,14 @@ TEST(AdcStream, ReadsAllThatAModuleHasSampledBeforeItsFirstLook) {
   const auto state = SharedState::Open();
   const auto mapping =
       platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes, {}, platform::NamedMapping::Room::kOnRequest);
-  for (const auto& [runs_on, count] : {std::pair(false, kSampled - 2), std::pair(true, 0)}) {
+  for (const auto& [first, count] : {std::pair(0, kSampled - 2), std::pair(kSampled + 200, 0)}) {
     ChanEntryS entry{};
     PhysChanS descriptor{};
-    ChannelRings rings(*mapping, runs_on ? 1 : 2);
+    ChannelRings rings(*mapping, first != 0 ? 1 : 2);
     rings.Attach(entry, descriptor);
-    const auto stream = MakeAdcStream(module, {&rings}, {.word = 0, .may_lie_ahead = runs_on}, *state, false);
+    const auto stream = MakeAdcStream(module, {&rings}, {.word = 0, .count = first}, *state, false);
     stream->Advance(module.info);
-    EXPECT_EQ(rings.Count(), count) << (runs_on ? "joined a moment ahead" : "slow to answer");
+    EXPECT_EQ(rings.Count(), count) << (first != 0 ? "joined a moment ahead" : "slow to answer");
   }
 }
 

@@ -25,12 +25,17 @@ TEST(TakenSample, LeadsToLaterOnesAlsoWhereTheAdcHasGoneOnMeanwhile) {
     int sampled;
     std::optional<int> word;
   } cases[] = {{"looked at in time", 100.4, 530'000, 5'000},
+               {"the host was held up, and has yet to bring most of a lap", 100.4, 516'000, 5'000},
                {"held up for 0.2 s", 100.6, 540'000, 5'000},
                {"held up, and its samples come late", 100.6, 530'000, 5'000},
                {"gone on for most of a lap", 100.8, 550'000, std::nullopt},
                {"begun anew", 100.4, 4'000, std::nullopt}};
   for (const auto& [what, now_s, sampled, word] : cases) {
-    EXPECT_EQ(taken.WordAt(100.4, HasSampled(sampled), now_s), word) << what;
+    const std::optional<RingPlace> place = taken.PlaceAt(100.4, HasSampled(sampled), now_s);
+    ASSERT_EQ(place.has_value(), word.has_value()) << what;
+    if (!place) continue;
+    EXPECT_EQ(place->word, word) << what;
+    EXPECT_EQ(place->count, 530'000) << what;
   }
 }
 
