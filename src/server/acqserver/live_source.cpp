@@ -254,7 +254,8 @@ void LiveSource::StartDevices(bool resumes) {
 
 void LiveSource::FollowTimedStart() {
   const std::optional<TimedBegin> begin = devices_.TimedModulesBegan();
-  if (!begin) return time_base_.AwaitBegin(UptimeSeconds());
+  const Modules& modules = devices_.modules();
+  if (!begin) return time_base_.AwaitBegin(UptimeSeconds(), !modules.adc.empty() || !modules.dac.empty());
   const auto lock = ListLock::Try(state_);
   if (!lock) return;
   time_base_.NoteBegin(*begin);

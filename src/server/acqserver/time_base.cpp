@@ -92,7 +92,7 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   plan_.moves_time_zero = !has_time_zero || (start_s != 0 && moves_to_start);
   if (plan_.moves_time_zero) {
     SetTimeZero(start_s != 0 ? static_cast<double>(start_s) : now_s, uptime_s);
-    if (start_s != 0) AwaitBegin(uptime_s);
+    if (start_s != 0) AwaitBegin(uptime_s, true);
   } else {
     plan_.channel_time_s = start_s != 0 ? static_cast<double>(start_s) - info_.start_time.InSeconds() : Now();
     info_.latest_start_time = ToTimeRecord(FromSeconds(start_s != 0 ? static_cast<double>(start_s) : now_s));
@@ -106,13 +106,16 @@ void TimeBase::BeginAtOnce() {
   SetTimeZero(SourceTimeAt(uptime_s), uptime_s);
 }
 
-void TimeBase::AwaitBegin(double uptime_s) {
+void TimeBase::AwaitBegin(double uptime_s, bool has_modules) {
   constexpr double kNoticeS = 0.1;
-  constexpr double kLongestWaitS = 75;  // Modules wait for up to a minute.
+  constexpr double kLongestWaitS = 75;     // Modules wait for up to a minute.
+  constexpr double kLongestAbsenceS = 10;  // One whose link was cut is back by then.
   if (plan_.moves_time_zero) {
     ledger_.time_zero_uptime_s = std::max(ledger_.time_zero_uptime_s.Load(), uptime_s + kNoticeS);
   }
-  if (uptime_s < planned_uptime_s_ + kLongestWaitS || awaited_start_s_ == 0) return;
+  const double passed_s = SourceTimeAt(uptime_s) - static_cast<double>(awaited_start_s_);
+  const bool is_for_nobody = !has_modules && passed_s > kLongestAbsenceS;
+  if (awaited_start_s_ == 0 || (uptime_s < planned_uptime_s_ + kLongestWaitS && !is_for_nobody)) return;
   JournalError("acqserver: модули не начали работу в назначенное время, все запускаются сразу");
   info_.gps_sync_enabled = 0;
   info_.start_time = {};

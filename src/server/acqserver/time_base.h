@@ -69,7 +69,8 @@ class TimeBase {
   void BeginAtOnce();
 
   /// Until the planned start has come, channel time stands just before it. When it never comes, another one is due.
-  void AwaitBegin(double uptime_s);
+  /// Where there is no module that is known soon after its second.
+  void AwaitBegin(double uptime_s, bool has_modules);
   /// The modules have begun: from now on the source's time is known.
   void NoteBegin(const TimedBegin& begin);
 

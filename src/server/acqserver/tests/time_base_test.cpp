@@ -135,10 +135,10 @@ TEST(TimeBase, GivesUpAStartThatNeverComes) {
   ASSERT_TRUE(base.GpsAsksForStart());
   EXPECT_NE(base.PlanStart(false, true).start_ticks, 0u);
   const double planned_s = server::UptimeSeconds();
-  base.AwaitBegin(planned_s + 60);
+  base.AwaitBegin(planned_s + 60, true);
   EXPECT_FALSE(base.GpsAsksForStart());
   EXPECT_LT(base.ChannelTimeAt(planned_s + 60), 0) << "no program counts time before the start";
-  base.AwaitBegin(planned_s + 80);
+  base.AwaitBegin(planned_s + 80, true);
   EXPECT_TRUE(base.GpsAsksForStart());
   EXPECT_EQ(base.PlanStart(false, true).start_ticks, 0u);
   EXPECT_NEAR(base.Now(), 0, 1);

@@ -284,20 +284,21 @@ TEST_F(TwoClocks, KeepAStartThatWasGivenBeforeTheyCame) {
   EXPECT_EQ(client_->GetStartTime(), start_s);
 }
 
-TEST_F(TwoClocks, AStartForWhichOutputsAloneWouldWaitComesAtOnce) {
-  client_->PointAllInfo().status = 0;
-  rig_.UnplugAll();
-  client_->WaitForNoChannel("Sig_1_1");
+TEST_F(TwoClocks, TimeGoesOnSoonAfterAStartForWhichNoInputsWait) {
   const test::RigModule outputs{.type = 17, .serial = 3, .dac_outputs = 1};
-  rig_.Rewrite(outputs);
   const server::ServerInfoS& info = client_->PointAllInfo();
-  ASSERT_TRUE(WaitFor([&] { return info.dac_module_count == 1 && info.ModuleDac[0].Serial == outputs.serial; }));
-  const double before_s = client_->GetStartTime();
+  client_->PointAllInfo().status = 0;
   receiver_ahead_s_ = 0;
-  client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 5);
-  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s; }));
-  const double reached_s = client_->WorkingTime();
-  EXPECT_TRUE(WaitFor([&] { return client_->WorkingTime() > reached_s + 1; }, std::chrono::seconds(20)));
+  for (const std::vector<test::RigModule>& modules : {std::vector<test::RigModule>(), {outputs}}) {
+    rig_.Rewrite(modules);
+    ASSERT_TRUE(WaitFor([&] { return info.adc_module_count == 0 && info.dac_module_count == std::ssize(modules); }));
+    const double before_s = client_->GetStartTime();
+    client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
+    ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s; }));
+    const double reached_s = client_->WorkingTime();
+    EXPECT_TRUE(WaitFor([&] { return client_->WorkingTime() > reached_s + 1; }, std::chrono::seconds(20)))
+        << modules.size();
+  }
 }
 
 TEST_F(TwoClocks, BeginAtTheComputersTimeWhereNoneHasAReceiverAndSomebodyHoldsOne) {
