@@ -112,6 +112,13 @@ TEST_F(Pages, TheGraphTakesItsLookFromTheFileAndDrawsEachPointAtItsOwnX) {
   EXPECT_EQ(QApplication::clipboard()->image().size(), Chart().size());
 }
 
+TEST_F(Pages, ACurveThatEndsBeforeXIsAGapFromThere) {
+  Open(Table("short.dtu", "x\ta\tb\nс\tВ\tВ\n0\t5\t6\n1\t7\t8\n2\t9\n3\t9\n"));
+  Grid().verticalScrollBar()->setValue(2);
+  EXPECT_THAT(Readouts(), ElementsAre("x 2.000000 с", "a 9 В", "NaN"));
+  EXPECT_GT(Chart().ShownY().from, 4) << "the range is fitted to what there is";
+}
+
 TEST_F(Pages, ASavedChartLooksAsItDid) {
   for (const int x_scale : {0, 1}) {
     glchart::CGlchartCtrl chart;

@@ -3,6 +3,8 @@
 #include <QBoxLayout>
 #include <QEvent>
 #include <algorithm>
+#include <cmath>
+#include <ranges>
 
 #include "activex/glchart/model/curve_store.h"
 #include "frame/controls.h"
@@ -152,6 +154,8 @@ void GraphPage::LoadRows(int first) {
   }
   for (int curve = 0; const Column* column : Curves()) {
     column->values.Read(first, values);
+    // A column may end before X: its cells are empty from there on.
+    std::ranges::fill(values | std::views::drop(std::max(column->values.Size() - first, 0)), NAN);
     chart_->SetInd(curve++);
     chart_->Paint(values);
   }
