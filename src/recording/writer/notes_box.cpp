@@ -64,6 +64,11 @@ void NotesBox::SaveTextNote(const QString& folder) {
   }
 }
 
+bool NotesBox::HasUnsavedText() const {
+  const QTextDocument& text = *comment_->document();
+  return text.isModified() && !text.isEmpty() && text.toPlainText() != first_stamp_;
+}
+
 bool NotesBox::MayLeaveText(const QString& folder) {
   if (!HasUnsavedText()) return true;
   const auto answer = frame::AskToSave(this, NextNotePath(folder, NoteKind::kText));
@@ -113,7 +118,8 @@ void NotesBox::OnTextChanged() {
 
 void NotesBox::StampNewText() {
   AppendTimeStamp();
-  comment_->document()->setModified(false);  // A stamp alone is no comment.
+  first_stamp_ = comment_->toPlainText();
+  comment_->document()->setModified(false);
 }
 
 void NotesBox::AppendTimeStamp() {

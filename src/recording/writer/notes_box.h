@@ -19,7 +19,7 @@ class NotesBox : public QWidget {
 
   void SaveTextNote(const QString& folder);
   void ClearText();
-  bool HasUnsavedText() const { return comment_->document()->isModified() && !comment_->document()->isEmpty(); }
+  bool HasUnsavedText() const;
   /// Offers to save an unsaved text in `folder`. False when the user would rather go on with it, and after a failure.
   [[nodiscard]] bool MayLeaveText(const QString& folder);
 
@@ -50,6 +50,7 @@ class NotesBox : public QWidget {
   QPushButton* voice_start_;
   QPushButton* voice_stop_;
   qsizetype text_length_ = 0;
+  QString first_stamp_;  ///< Alone, it is no comment.
 
   bool voice_allowed_ = true;
   bool voice_running_ = false;

@@ -368,6 +368,8 @@ TEST_F(Window, ACommentIsOfTheRecordInWhichItIsTypedAlsoWhileTheBoxKeepsTheFocus
   start();
   stop();
   const QString second = start();  // Which empties the box.
+  QTest::keyClicks(&comment, "?");
+  QTest::keyClick(&comment, Qt::Key_Backspace);
   stop();
   QTest::keyClicks(&comment, "between");
   const QString third = start();
