@@ -94,7 +94,6 @@ void Recorder::Restart() {
     if (!suspended_) WarnOfBreak();  // The record was begun after the change.
     records_.back().WarnOfChannelsNotIn(order_.channels);
     StopAll();
-    if (suspended_) port_.GetDataGPS(kMostGpsCharacters);  // Unread since the change, it is old and begins torn.
     BeginNow();
   });
 }
@@ -190,7 +189,8 @@ double Recorder::BeginBefore(double press_s) {
 }
 
 void Recorder::Begin(const QString& folder, double begin_s) {
-  suspended_ = false;
+  // Unread since the channels changed, the text is old and begins torn.
+  if (std::exchange(suspended_, false)) port_.GetDataGPS(kMostGpsCharacters);
   if (!(order_.duration_s > 0)) return Fail(kZeroDurationText);
   if (order_.channels.empty()) return Fail("Не выбран ни один канал для записи");
   age_order_.Note(folder);
