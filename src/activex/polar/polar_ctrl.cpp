@@ -9,7 +9,6 @@
 #include "activex/chart/load_values.h"
 #include "activex/common/repaint.h"
 #include "activex/polar/painting.h"
-#include "dsp/statistics.h"
 #include "platform/numbers.h"
 
 namespace qelora::polar {
@@ -37,11 +36,7 @@ void CPolarCtrl::SetSize(int points) {
 }
 
 void CPolarCtrl::Paint(std::span<const float> values) {
-  chart::LoadValues(values, std::span(curve_.values));
-  if (!dsp::AllFinite(curve_.values)) {
-    std::ranges::replace_if(
-        curve_.values, [](float value) { return std::isinf(value); }, NAN);
-  }
+  chart::LoadSamples(values, curve_.values);
   range_ = chart::MinMax(curve_.values);
   update();
 }
