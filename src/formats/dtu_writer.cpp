@@ -43,22 +43,13 @@ void DtuWriter::AddHeader(const DtuReportHeader& header) {
   for (const DtuCurve& curve : header.curves) AddLine(CurveKeys(curve));
 }
 
-void DtuWriter::AddRow(const QString& first_cell, std::span<const double> cells) {
-  text_ += first_cell;
-  for (const double cell : cells) {
-    text_ += u'\t';
-    text_ += Cell(cell);
-  }
-  text_ += u'\n';
-}
-
-QString DtuWriter::Cell(double value, QStringView format) const {
+QString DtuWriter::Cell(double value, QStringView format) {
   QString text = platform::FormatNumber(format, value);
   // What is rounded to zero has no sign.
   const qsizetype zeros =
       std::ranges::find_if(text, [](QChar c) { return !QStringView(u"-0.").contains(c); }) - text.begin();
   if (text.startsWith(u'-') && (zeros == text.size() || text[zeros] == u'e')) text.remove(0, 1);
-  return text.replace(u'.', decimal_separator_);
+  return text;
 }
 
 bool DtuWriter::Save(const QString& path) const {

@@ -51,9 +51,6 @@ struct DtuReportHeader {
 /// Builds a result file (docs/formats/dtu.md) line by line, in the order of the calls, and saves it in one piece.
 class DtuWriter {
  public:
-  /// `decimal_separator` is that of the numbers in rows; header keys always have a point.
-  explicit DtuWriter(QChar decimal_separator = u'.') : decimal_separator_(decimal_separator) {}
-
   /// A title, a comment, captions, or a row that the caller has formatted; the line end is added.
   void AddLine(const QString& line);
 
@@ -61,11 +58,8 @@ class DtuWriter {
   void AddHeader(const DtuGraphHeader& header);
   void AddHeader(const DtuReportHeader& header);
 
-  /// A first cell of text, such as a time of day, and then "%g" numbers, separated by tabs.
-  void AddRow(const QString& first_cell, std::span<const double> cells);
-
-  /// A cell in the printf `format` of one double, with this file's decimal separator.
-  QString Cell(double value, QStringView format = u"%g") const;
+  /// A cell of a row, in the printf `format` of one double.
+  static QString Cell(double value, QStringView format);
 
   /// All lines so far, each ending in a line feed.
   const QString& Text() const { return text_; }
@@ -75,7 +69,6 @@ class DtuWriter {
   [[nodiscard]] bool Save(const QString& path) const;
 
  private:
-  QChar decimal_separator_;
   QString text_;
 };
 

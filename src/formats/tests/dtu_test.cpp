@@ -12,12 +12,11 @@
 namespace qelora::formats {
 namespace {
 
-TEST(DtuWriter, RowsHaveTheChosenSeparatorAndKeysAlwaysAPoint) {
-  DtuWriter writer(u',');
+TEST(DtuWriter, TheFileHoldsTheLinesInTheOrderOfTheCalls) {
+  DtuWriter writer;
   writer.AddLine("Спектр 1.5");
   writer.AddHeader(DtuGraphHeader{1, 2, 0, {0, 123.456, -1, 0.5}, 255, {{3, 65280, 2}}});
-  writer.AddRow(writer.Cell(0.5), std::array{1e-8});
-  writer.AddRow("12:00:00", std::array{2.25});
+  writer.AddLine("0,5\t1e-008");
   const QString path = test::ScratchPath("result.dtu");
   ASSERT_TRUE(writer.Save(path));
   EXPECT_EQ(test::ReadFile(path),
@@ -26,20 +25,18 @@ TEST(DtuWriter, RowsHaveTheChosenSeparatorAndKeysAlwaysAPoint) {
             "#TydeYData 1 #TypeXAxis 2 #TypeYAxis 0 #MathLX 0.000000e+000 #MathDX 1.234560e+002 "
             "#MathLY -1.000000e+000 #MathDY 5.000000e-001 #ClrFon 255 \r\n"
             "#ind 3 #ClrGrf 65280 #LineWidth 2 \r\n"
-            "0,5\t1e-008\r\n"
-            "12:00:00\t2,25\r\n");
+            "0,5\t1e-008\r\n");
   EXPECT_FALSE(writer.Save(path + "/below_a_file.dtu"));
 }
 
 TEST(DtuWriter, OnlyWhatIsRoundedToZeroLosesItsSign) {
-  const DtuWriter writer;
   const struct {
     double value;
     QString format;
     QString text;
   } cases[] = {{-6e-7, "%.0f", "0"},    {-0.04, "%.1f", "0.0"},   {-0.0, "%e", "0.000000e+000"},
                {-0.06, "%.1f", "-0.1"}, {-1e-8, "%g", "-1e-008"}, {-10, "%.0f", "-10"}};
-  for (const auto& [value, format, text] : cases) EXPECT_EQ(writer.Cell(value, format), text);
+  for (const auto& [value, format, text] : cases) EXPECT_EQ(DtuWriter::Cell(value, format), text);
 }
 
 TEST(DtuWriter, ReportKeysHaveNoTrailingBlanks) {
@@ -103,11 +100,11 @@ TEST(DtuReader, RowsAreReadAsTheyWereMeant) {
 }
 
 TEST(DtuReader, TheHeaderGivesLinesKeysNamesAndUnits) {
-  DtuWriter writer(u',');
+  DtuWriter writer;
   writer.AddLine(" Опыт #7 \n\n 1.2.2020 0:00 + ");
   writer.AddHeader(DtuGraphHeader{1, 1, 2, {10, 1000, -20, 0.5}, 0xEFEFEF, {{0, 0xFF, 2}, {3, 0xFF00, 1}}});
   writer.AddLine("#osc 1 #Narrowspec x #TypeLime 1\n\tA\tB\n\t\tдБ");
-  writer.AddRow("0", std::array{0.25, 2.0});
+  writer.AddLine("0\t0,25\t2");
   const DtuTable table = ParseDtu(writer.Text().toUtf8());
   EXPECT_THAT(table.info_lines, ElementsAre(" Опыт #7 ", "", " 1.2.2020 0:00 + "));
   ASSERT_EQ(ValuesOf(table), (Columns{{0}, {0.25}, {2}}));
