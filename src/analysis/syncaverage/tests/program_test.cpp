@@ -174,6 +174,7 @@ TEST(Syncaverage, ItsChartFitsTheFirstSignalOfEachUnit) {
   const auto fits = [&](double peak) {
     return WaitFor([&] { return chart.Mathdy() > 2 * peak && chart.Mathdy() < 3 * peak; });
   };
+  EXPECT_TRUE(fits(1000)) << "nobody has chosen a range yet";
   for (const auto& [channel, peak] : {std::pair(0, 1000.0), {1, 0.003}}) {
     dialog.Edit([=](Settings& settings) { settings.channels[kSignal] = channel; });
     Click(Control(dialog, "auto_scale"));
