@@ -175,7 +175,15 @@ void MainWindow::ListenForEmergencyKey() {
 }
 
 void MainWindow::ConnectGenerator() {
-  if (connection_.Connect({.dac_channel = -1}) >= 0) generator_.TakeFree();
+  const bool is_connected = connection_.Connect({.dac_channel = -1}) >= 0;
+  awaits_modules_ = is_connected && IsRecordOpen();
+  if (!awaits_modules_) return FindGenerator();
+  AddJournalEntry({"Воспроизводится запись! Генератор подключится, когда её закроют", kWarningColor});
+  ShowTitle();
+}
+
+void MainWindow::FindGenerator() {
+  generator_.TakeFree();
   if (const std::optional<GENERATORINFO>& held = generator_.Held()) {
     AddJournalEntry(
         {QString::asprintf("Подключен генератор %d. Прибор %s", held->dac_channel, qUtf8Printable(held->device))});
@@ -223,6 +231,10 @@ void MainWindow::Tick() {
   // The server's watchdog counts any data call. Beside a paused law, or while the generator is away, no other may come.
   for (dataport::CDataportCtrl* connection : {&data_, &publisher_}) connection->CurrentSample(0);
   if (IsRunning()) return;
+  if (awaits_modules_ && !IsRecordOpen()) {
+    awaits_modules_ = false;
+    FindGenerator();
+  }
   PollChildProcesses();
   RefreshSensors();
   ShowSigns();

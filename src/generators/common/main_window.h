@@ -170,6 +170,7 @@ class MainWindow : public QMainWindow, public TestSource {
 
   // main_window.cpp
   void ConnectGenerator();
+  void FindGenerator();
   void NoteRateChange(Generator::RateChange change, const QString& success, const JournalEntry& failure);
   void ListenForEmergencyKey();
   void KeepStopWithinReach(QObject* watched, QEvent* event);
@@ -216,6 +217,7 @@ class MainWindow : public QMainWindow, public TestSource {
   dataport::CDataportCtrl publisher_;
   frame::ServerConnection connection_{data_};
   Generator generator_{data_};
+  bool awaits_modules_ = false;  ///< The program was started under an open record, which hides them.
   QString module_text_;
   SHAKERINFO shaker_;
   ChannelSetup channels_;

@@ -71,6 +71,20 @@ TEST_F(SweepWindow, ItWaitsForAnOutputWhoseModuleIsJustComingBack) {
   EXPECT_THAT(News(), testing::Contains(HasSubstr("Подключен генератор 0. Прибор ")));
 }
 
+TEST_F(SweepWindow, AProgramThatIsStartedUnderAnOpenRecordFindsItsOutputOnceThatIsClosed) {
+  ASSERT_TRUE(shaker::CopyTemplate(shaker::kShakerFile));
+  rig_.emplace(test::StandardShaker());
+  test::Client client;
+  OpenRecord(client);
+  window_.emplace();
+  EXPECT_THAT(News().at(0), HasSubstr("Воспроизводится запись!"));
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitForRow("Подключен генератор 0. Прибор "));
+  OpenExample(1);
+  Press("start");
+  EXPECT_TRUE(window_->IsRunning());
+}
+
 TEST_F(SweepWindow, SettingsThatCannotBeSavedAreJournalled) {
   ASSERT_TRUE(QDir().mkpath(pathctl::ConfigPath("sweepshake.cfg")));
   OpenBare({});
