@@ -52,8 +52,11 @@ class PastedLines {
   explicit PastedLines(const QMimeData& clipboard)
       : text_(clipboard.text().toUtf8().replace(',', '.')), lines_(Split(text_, '\n')) {
     if (lines_.size() > 1) {
-      lines_.erase(lines_.begin(), std::ranges::find_if(lines_, [](QByteArrayView line) {
-                     return formats::ParseTableNumber(ToStringView(line.trimmed())).has_value();
+      // Above the rows that a chart has copied, a lone "NaN" is the read-out of its cursor.
+      const bool has_columns = text_.contains('\t');
+      lines_.erase(lines_.begin(), std::ranges::find_if(lines_, [&](QByteArrayView line) {
+                     const auto number = formats::ParseTableNumber(ToStringView(line.trimmed()));
+                     return number && (!std::isnan(*number) || !has_columns || line.contains('\t'));
                    }));
     }
     for (const QByteArrayView field : Fields(0)) filled_ << !field.isEmpty();
