@@ -327,16 +327,19 @@ TEST_F(Records, AfterAChangeOfTheChannelsTheGpsLogBeginsWithTheNewRecord) {
   QObject::connect(&recorder, &Recorder::Started, &recorder, [&](const QString& folder) { folders << folder; });
   QObject::connect(&recorder, &Recorder::Warning, &recorder,
                    [&](const QString& text) { breaks += text.contains("Список каналов изменился"); });
-  recorder.SetOrder({.channels = ReadChannels(client_), .duration_s = 1000});
+  recorder.SetOrder({.channels = ReadChannels(client_), .duration_s = 1000, .continuous = true});
   recorder.StartRecordFiles(folder_, std::chrono::steady_clock::now());
   ASSERT_TRUE(test::WaitFor([&] { return folders.size() == 1; }));
-  recorder.Suspend();
-  ASSERT_TRUE(test::WaitFor([&] { return breaks == 1; }));
-  client_.PutDataGPS("$BEFORE\r\n");
-  recorder.Restart();
-  ASSERT_TRUE(test::WaitFor([&] { return folders.size() == 2; }));
-  client_.PutDataGPS("$GPRMC,1\r\n");
-  EXPECT_TRUE(test::WaitFor([&] { return test::ReadFile(folders[1] + "GPSData.log") == "$GPRMC,1\r\n"; }));
+  for (const auto go_on : {&Recorder::Restart, &Recorder::CutShort}) {
+    const auto before = folders.size();
+    recorder.Suspend();
+    ASSERT_TRUE(test::WaitFor([&] { return breaks == before; }));
+    client_.PutDataGPS("$BEFORE\r\n");
+    (recorder.*go_on)();
+    ASSERT_TRUE(test::WaitFor([&] { return folders.size() > before; }));
+    client_.PutDataGPS("$GPRMC,1\r\n");
+    EXPECT_TRUE(test::WaitFor([&] { return test::ReadFile(folders.back() + "GPSData.log") == "$GPRMC,1\r\n"; }));
+  }
 }
 
 }  // namespace
