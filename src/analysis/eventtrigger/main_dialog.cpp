@@ -100,7 +100,7 @@ void CEventsDetectionDlg::OnApplyParameters(const Settings&, frame::SettingsSour
     if (source == kServer) {  // The user has chosen nothing, and the former indexes are those of another list.
       active_.channels = settings().channels;
       active_.channel_ids = settings().channel_ids;
-      scales_.clear();  // It starts as soon as they can be measured.
+      awaits_signal_ = true;
     }
     if (IsInitialised()) EditWithoutApply([this](Settings& s) { s = active_; });
     return ShowSettings();
@@ -152,13 +152,17 @@ void CEventsDetectionDlg::OnServerModify(int) {
 }
 
 bool CEventsDetectionDlg::CanGoOn() {
-  if (scales_.empty()) return false;
+  if (awaits_signal_) return false;
   if (!running_) return true;  // "Старт" takes up whatever has changed.
-  const std::span<const std::int32_t> signal = Signal();
   // The reader itself waits for a channel that has left the list.
-  if (std::ranges::any_of(signal, [this](int channel) { return channels()[channel].own; })) return true;
-  return channels()[signal[0]].rate_hz == writer_.rate_hz && reader().IsOn(signal) &&
-         channels().ScalesOf(signal) == scales_ && !HasClockGoneBack();
+  if (std::ranges::any_of(Signal(), [this](int channel) { return channels()[channel].own; })) return true;
+  return SignalRefs() == signal_ && !HasClockGoneBack();
+}
+
+std::vector<frame::SignalRef> CEventsDetectionDlg::SignalRefs() const {
+  std::vector<frame::SignalRef> refs;
+  for (const int channel : Signal()) refs.push_back(channels()[channel].Signal());
+  return refs;
 }
 
 void CEventsDetectionDlg::RenewNames() {
@@ -196,8 +200,15 @@ void CEventsDetectionDlg::StartMeasurement() {
   const Settings& s = settings();
   auto next = std::make_unique<Worker>(s);
   const std::vector<int> signal(Signal().begin(), Signal().end());
-  const std::vector<frame::ChannelScale> earlier = std::exchange(scales_, channels().ScalesOf(signal));
-  if (worker_ && reader().IsOn(signal) && scales_ == earlier) next->ContinueMonitoringOf(*worker_);
+  if (is_on_record_ != channels().IsRecord()) {
+    is_on_record_ = !is_on_record_;
+    std::swap(worker_, live_worker_);
+    std::swap(signal_, live_signal_);
+  }
+  if (!is_on_record_) live_worker_.reset();
+  if (const auto earlier = std::exchange(signal_, SignalRefs()); worker_ && signal_ == earlier) {
+    next->ContinueMonitoringOf(*worker_);
+  }
   worker_ = std::move(next);
 
   writer_ = {.band = s.band, .rate_hz = s.rate_hz};
@@ -208,6 +219,7 @@ void CEventsDetectionDlg::StartMeasurement() {
   detection_channel_.reset();
   if (s.publishes) detection_channel_.emplace(port(), InstanceNumber(), s.rate_hz, channels()[s.channels[0]].number);
 
+  awaits_signal_ = false;
   running_ = true;
   start_stop_->setText("Стоп");
   ShowProgress(worker_->WarmUpSeconds());

@@ -49,6 +49,7 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
   bool CanGoOn();
   /// The channels in use.
   std::span<const std::int32_t> Signal() const { return std::span(settings().channels).first(settings().components); }
+  std::vector<frame::SignalRef> SignalRefs() const;
   /// For the next event files, when channels may have been renamed.
   void RenewNames();
   /// Whether the signal's time has been set back, so that the reader would wait in vain.
@@ -84,8 +85,11 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
   bool may_go_on_ = false;
   /// The last settings with which the detector could run.
   Settings active_;
-  /// Of the signal for which the detector was started last. Empty when the server has left it none to measure.
-  std::vector<frame::ChannelScale> scales_;
+  /// For which the detector was started last.
+  std::vector<frame::SignalRef> signal_;
+  /// Whether it starts by itself as soon as its channels can be measured.
+  bool awaits_signal_ = true;
+  bool is_on_record_ = false;
   PendingSettings pending_;
   bool running_ = false;
   bool frozen_ = false;
@@ -93,6 +97,9 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
 
   // The reader's while it runs.
   std::unique_ptr<Worker> worker_;
+  /// That of the live signal while a record is open: what it has monitored may be days long, and goes on afterwards.
+  std::unique_ptr<Worker> live_worker_;
+  std::vector<frame::SignalRef> live_signal_;
   CWriterDTU writer_;
   std::optional<DetectionChannel> detection_channel_;
 

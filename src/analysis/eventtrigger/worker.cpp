@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dsp/denormals.h"
 #include "dsp/statistics.h"
@@ -37,6 +38,7 @@ void Worker::ContinueMonitoringOf(Worker& earlier) {
   if (monitored_.size() == earlier.monitored_.size() && settings_.rate_hz == before.rate_hz &&
       settings_.compression == before.compression) {
     monitored_.swap(earlier.monitored_);
+    monitored_zero_s_ = earlier.monitored_zero_s_;
   }
 }
 
@@ -128,6 +130,12 @@ std::vector<std::vector<float>> Worker::CopySamples(Stretch stretch) const {
 
 std::optional<Curves> Worker::MonitoredCurves(std::int64_t first) {
   const std::int64_t end = detector_.end();
+  const double earlier_zero_s = std::exchange(monitored_zero_s_, zero_time_s_).value_or(zero_time_s_);
+  if (first != monitored_.front().Next()) {
+    // After a record or a timed start they are counted anew.
+    const std::int64_t zero = std::llround((zero_time_s_ - earlier_zero_s) * settings_.rate_hz);
+    for (MonitoredCurve& curve : monitored_) curve.CountFrom(zero);
+  }
   for (int c = 0; c < settings_.components; ++c) monitored_[c].Add(first, detector_.Samples(c, first, end));
   if (!monitored_.back().Add(first, detector_.Detection(first, end))) return std::nullopt;
 

@@ -89,6 +89,8 @@ class Worker {
   CDetectorShiftEventtrigger detector_;
   CContainerDTU waiting_files_;
   std::vector<MonitoredCurve> monitored_;
+  /// When sample 0 was in the count of `monitored_`, once there are samples.
+  std::optional<double> monitored_zero_s_;
   double zero_time_s_ = 0;
   bool needs_restart_ = true;
   std::int64_t shown_end_ = 0;

@@ -332,6 +332,32 @@ TEST_F(ToneAndWindow, ANewUnitBeginsAnewAndFilesNameItsChannelAsItIsCalledAtTheE
   EXPECT_EQ(lines.mid(7, 2), (QStringList{"Время\tНовый", "сек\tg"}));
 }
 
+TEST(EventtriggerMonitoring, GoesOnAfterARecordAndATimedStart) {
+  const test::Rig rig({.inputs = {test::Sine(1000, 1)}});
+  test::Client client;
+  test::RunningDialog<CEventsDetectionDlg> dialog;
+  dialog.Edit([](Settings& s) { s.monitoring = 1; });
+  const auto count_points = [&] {
+    const QString path = test::ScratchPath("monitored.dtu");
+    Control<glchart::CGlchartCtrl>(dialog, "x").SaveGLDataToFile(path);
+    const QStringList lines = platform::ReadTextLines(path).value();
+    return std::ranges::count_if(lines, [](const QString& line) { return line.section('\t', -1).toDouble() > 900; });
+  };
+  ASSERT_TRUE(WaitFor([&] { return count_points() >= 3; }));
+
+  const test::LaggingRecord record(client);
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels().IsRecord(); }));
+  const auto before_record = count_points();
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitFor([&] { return count_points() != before_record; }));
+  EXPECT_GT(count_points(), before_record);
+
+  const auto before_start = count_points();
+  client.StartAnew();
+  client.WaitSeconds(0, 1.5);
+  EXPECT_GT(count_points(), before_start);
+}
+
 TEST_F(ToneAndWindow, AVectorsAbsentComponentNeitherRestartsNorStartsIt) {
   std::optional<test::Publisher> second(std::in_place, "Второй", 1000);
   second->Append(test::SineBlock(1000, 0.1, 100));
