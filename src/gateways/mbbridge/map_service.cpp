@@ -80,13 +80,14 @@ std::optional<MapService::Target> MapService::RequestedTarget() {
   return Target{address, entry.serial};
 }
 
-void MapService::BeginRead() {
+void MapService::BeginRead(std::optional<int> new_node) {
   read_.reset();
-  const std::optional<Target> target = RequestedTarget();
+  std::optional<Target> target = RequestedTarget();
   if (!target) {
     ChangeState(map_, MapState::kReadRequested, MapState::kIdle);
     return;
   }
+  target->address.node = new_node.value_or(target->address.node);
   if (target->IsBoard()) {
     const LineWord line = boards_.LineOf(target->address.interface);
     Finish(MapState::kReadRequested, {*target, BuildBoardPage({line.Baud(), line.Parity(), target->interface_serial})});
@@ -172,15 +173,17 @@ void MapService::Write() {
   read_.reset();
   const std::optional<Target> target = RequestedTarget();
   const bool is_resumed = std::exchange(pause_end_, {}) != Time();
+  std::optional<int> new_node;
   if (shown_ && target == shown_->target) {
     const QByteArray edited(map_.values.data(), shown_->areas.values.size());
     target->IsBoard() ? WriteBoard(edited) : WriteSensor(edited);
+    new_node = shown_->new_node;
   } else if (!is_resumed) {
     LogRefusal(target.value_or(Target()).address, "прочитаны параметры другого датчика");
   }
   if (pause_end_ != Time()) return;
   map_.done = 0;
-  ChangeState(map_, MapState::kWriteRequested, MapState::kReadRequested);
+  if (ChangeState(map_, MapState::kWriteRequested, MapState::kReadRequested) && new_node) BeginRead(new_node);
 }
 
 void MapService::WriteBoard(QByteArrayView edited) {
@@ -211,6 +214,7 @@ void MapService::WriteSensor(QByteArrayView edited) {
   }
   if (plan.pause.count() > 0) pause_end_ = clock_.Now() + plan.pause;
   shown_->areas.values = plan.values;
+  if (plan.new_node) shown_->new_node = plan.new_node;
   sensors_.RefreshChannels(address, plan.values);
 }
 

@@ -46,6 +46,7 @@ class MapService {
   struct Shown {
     Target target;
     ParameterAreas areas;
+    std::optional<int> new_node = {};  ///< The address that the sensor has been given since.
   };
 
   struct LateWrite {
@@ -55,7 +56,8 @@ class MapService {
   };
 
   std::optional<Target> RequestedTarget();
-  void BeginRead();
+  /// A sensor that has just got another address is read there.
+  void BeginRead(std::optional<int> new_node = {});
   void AskForPiece();
   void RetryRead();
   void EndRead(bool is_whole);

@@ -449,8 +449,8 @@ TEST_F(EngineParts, ANewAddressIsCommittedAtBothNodesAndOnlyWithTheSensorsIdenti
   }
   clock.Advance(6s);
   service.FollowState();
-  EXPECT_EQ(map.state, MapState::kReadRequested);
   EXPECT_TRUE(Answer(sensor).isEmpty());
+  EXPECT_EQ(map.done, 1) << "it is read back where it now is";
 }
 
 TEST_F(EngineParts, ASensorGetsNoAddressWhereItWouldBeLost) {
