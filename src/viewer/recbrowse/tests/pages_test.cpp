@@ -247,6 +247,11 @@ TEST_F(Pages, ALookAtTheGraphLeavesTheFormulaToItsColumn) {
   test::Type(Control(View(), "formula"), "<Y1>+1");
   EXPECT_THAT(Values(0), ElementsAre(0, 1, 2));
   EXPECT_THAT(Values(2), ElementsAre(5, 10, 17));
+
+  Chart();
+  ChooseEntry(*Grid().viewport(), {5, 5}, "Удалить столбец", QContextMenuEvent::Keyboard);
+  EXPECT_THAT(Values(0), ElementsAre(0, 1, 2)) << "nor do the keys go over to X";
+  EXPECT_FALSE(Data().FindColumn(2));
 }
 
 TEST_F(Pages, CellsAreCopiedWithACommaAndPastedBelowTheirHeadings) {

@@ -60,8 +60,9 @@ class Viewer : public testing::Test {
     QTest::mouseClick(grid.viewport(), Qt::LeftButton, modifiers, grid.CellRect(cell).center());
   }
   /// Chooses an entry of the widget's own menu or of one below it, if it has that entry.
-  static void ChooseEntry(QWidget& widget, QPoint position, const QString& text) {
-    QContextMenuEvent request(QContextMenuEvent::Mouse, position, widget.mapToGlobal(position));
+  static void ChooseEntry(QWidget& widget, QPoint position, const QString& text,
+                          QContextMenuEvent::Reason reason = QContextMenuEvent::Mouse) {
+    QContextMenuEvent request(reason, position, widget.mapToGlobal(position));
     QApplication::sendEvent(&widget, &request);
     QMenu* menu = test::OpenMenu();
     ASSERT_TRUE(menu);

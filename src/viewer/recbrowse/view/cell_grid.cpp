@@ -67,6 +67,7 @@ Cell CellGrid::CellAt(QPoint position) const {
 }
 
 CellBlock CellGrid::Selection() const {
+  if (marked_) return *marked_;
   const auto [first_row, last_row] = std::minmax(current_.row, selection_end_.row);
   const auto [first_column, last_column] = std::minmax(current_.column, selection_end_.column);
   return {{first_row, first_column}, {last_row, last_column}};
@@ -74,15 +75,16 @@ CellBlock CellGrid::Selection() const {
 
 void CellGrid::Select(Cell from, Cell to) {
   selection_end_ = to;
+  marked_.reset();
   viewport()->update();
-  const bool was_marked = std::exchange(only_marked_, false);
-  if (std::exchange(current_, from) != from || was_marked) emit CurrentChanged();
+  if (std::exchange(current_, from) != from) emit CurrentChanged();
 }
 
 void CellGrid::Mark(CellBlock block) {
-  current_ = pressed_ = block.first;
-  selection_end_ = block.last;
-  only_marked_ = true;
+  marked_ = block;
+  pressed_ = block.first;
+  current_.row = block.first.row;
+  selection_end_ = current_;
   viewport()->update();
 }
 
@@ -203,7 +205,7 @@ void CellGrid::contextMenuEvent(QContextMenuEvent* event) {
     meant.last.column = std::max(extent_.column - 1, 0);
   }
   const CellBlock selection = Selection();
-  if (by_mouse && (only_marked_ || !selection.Holds(meant.first) || !selection.Holds(meant.last))) {
+  if (marked_ || (by_mouse && (!selection.Holds(meant.first) || !selection.Holds(meant.last)))) {
     pressed_ = menu_cell_;
     Select(meant.first, meant.last);
   }

@@ -44,7 +44,8 @@ class CellGrid : public QAbstractScrollArea {
   Cell Current() const { return current_; }
   CellBlock Selection() const;
   void Select(Cell from, Cell to);
-  /// A selection that the user has not made: the menu does not act on it, but on the cell that it is opened on.
+  /// A selection that the user has not made. The current cell only moves to its row, and the menu does not act on it,
+  /// but on the cell that it is opened on.
   void Mark(CellBlock block);
 
   /// The cell on which the menu was opened.
@@ -54,7 +55,6 @@ class CellGrid : public QAbstractScrollArea {
   void CommitEdit();
 
  signals:
-  /// By the user, and not by `Mark`.
   void CurrentChanged();
   /// Only for a text that was changed.
   void Edited(qelora::recbrowse::Cell cell, const QString& text);
@@ -88,7 +88,7 @@ class CellGrid : public QAbstractScrollArea {
   Cell extent_;
   Cell current_;
   Cell selection_end_;
-  bool only_marked_ = false;
+  std::optional<CellBlock> marked_;
   Cell pressed_;
   Cell menu_cell_;
   QPoint drag_position_;
