@@ -114,6 +114,9 @@ TEST(SmartSensor, TellsOfAnEditThatTheSensorDoesNotHoldAfterwards) {
   QString told;
   EXPECT_TRUE(test::WaitFor([&] { return !(told = TakeMessage(hub)).isEmpty(); }));
   EXPECT_EQ(told, "Датчик не принял параметры: Примечание");
+  hub.Give("refresh");
+  hub.Row("Один (2)");
+  EXPECT_EQ(map->done, 1) << "a look at the boards takes no answer away";
   ::kill(bridge, SIGCONT);
 }
 

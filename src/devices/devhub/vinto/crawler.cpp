@@ -19,8 +19,9 @@ Boards crawler::Gather() {
 }
 
 int crawler::run(const Boards& boards) {
+  // A new mapping names a channel. Any later answer is another's, who may not have looked at it yet.
   // Here and not on the polling thread, where it could cut into the request of a dialog that has just opened.
-  if (boards.map && boards.map->State() == formats::MapState::kIdle) {
+  if (boards.map && boards.map->State() == formats::MapState::kIdle && std::atomic_ref(boards.map->node) == 0) {
     FileRequest(*boards.map, formats::MapState::kReadRequested, kNone, kNone);
   }
   for (const Boards::Row& row : boards.rows) {
