@@ -95,9 +95,13 @@ QWidget* CSyncTab::NewPtpGroup(const qxadc::PtpSettings& settings) {
   domain_->setToolTip("Номер виртуальной подсети");
   priority1_->setToolTip("Приоритет ведущего устройства");
   priority2_->setToolTip("Применяется в случае совпадения абсолютных приоритетов");
-  for (QLineEdit* priority : {priority1_, priority2_}) {
-    priority->setEnabled(ptp_.master->isChecked());
-    connect(ptp_.master, &QCheckBox::toggled, priority, &QWidget::setEnabled);
+  for (const auto& [box, stored] : {std::pair(priority1_, settings.priority1), {priority2_, settings.priority2}}) {
+    box->setEnabled(ptp_.master->isChecked());
+    connect(ptp_.master, &QCheckBox::toggled, box, [box = box, stored = int{stored}](bool on) {
+      box->setEnabled(on);
+      // Else OK would refuse what can no longer be edited.
+      if (!on && CheckNumber(box, UINT8_MAX)) box->setText(QString::number(stored));
+    });
   }
 
   auto* group = new QGroupBox("PTP");

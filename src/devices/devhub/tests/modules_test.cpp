@@ -208,6 +208,10 @@ TEST(NetworkPages, ShowTheClockAndStoreOnlyWhatFitsAndOnlyOnOk) {
     EXPECT_TRUE(time.isValid() && std::abs(time.secsTo(QDateTime::currentDateTime())) < 100);
     EXPECT_FALSE(Control(dialog, "ptp slave").isEnabled() || Control(dialog, "priority 1").isEnabled());
     Click(Control(dialog, "ptp master"));
+    Retype(Control(dialog, "priority 2"), "");
+    Click(Control(dialog, "ptp master"));
+    EXPECT_EQ(Shown(dialog, "priority 2"), "128") << "else OK would refuse a locked box";
+    Click(Control(dialog, "ptp master"));
 
     const struct {
       const char* box;
