@@ -51,7 +51,10 @@ void Publisher::PushSensorData() {
   }
   if (channels_.empty()) return;
 
+  port_->FollowTimeZeros();
   const ServerTime server = TimeNow();
+  // Until a timed start has come, the server's time stands just before zero.
+  if (server.now_s < 0) return DropSamples();
   const double steady_zero_s = server.Of({});
   const bool has_moved = std::abs(steady_zero_s - steady_zero_s_) > kLongestSleepS;
   const bool is_renamed = std::exchange(time_zero_s_, server.zero_s) != server.zero_s;

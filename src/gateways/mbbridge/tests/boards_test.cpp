@@ -236,6 +236,20 @@ TEST(Boards, EventFramesBehindAStrayByteReachTheirMapping) {
   EXPECT_TRUE(test::WaitFor([&] { return client.Commentary(1) == "door (2)" && client.Commentary(2) == "door (2)"; }));
 }
 
+TEST(Boards, SensorsKeepTheServersTimeAlsoAfterATimedStart) {
+  const test::SensorRig rig(
+      {SensorBoard("spi", "1", {SmartSensor(1, {SensorChannel("steady", 100, "float", test::Dc(1))})})});
+  test::Client client;
+  const int sensor = WaitForSensor(client, "steady (1)");
+  const double before_s = client.GetStartTime();
+  client.SetStartUTCTime(QDateTime::currentSecsSinceEpoch() + 4);
+  ASSERT_TRUE(test::WaitFor([&] { return client.GetStartTime() != before_s && client.WorkingTime() < 0; }));
+  test::RunEventsFor(std::chrono::seconds(1));
+  EXPECT_EQ(client.CurrentTime(sensor), 0) << "nothing has a time until the start has come";
+  ASSERT_TRUE(test::WaitFor([&] { return client.WorkingTime() > 2; }));
+  EXPECT_NEAR(client.CurrentTime(sensor), client.WorkingTime(), 0.5);
+}
+
 TEST(Boards, PlaybackWithdrawsTheChannelsAndItsEndBringsThemBack) {
   const test::SensorRig rig({CounterBoard("spi", "1", 1000)});
   test::Client client;
