@@ -81,6 +81,8 @@ bool MainDialog::RenewWorker(const Settings& previous) {
   const frame::BlockShape blocks = reader().Prepare(PlanReading(settings(), channel()));
   const analysis::Correction correction = analysis::ReadCorrectionFile(port().AFCH(settings().channel));
   Measurement wanted = PlanMeasurement(settings(), channel(), blocks, correction);
+  // Saving a sensitivity may change its last digit.
+  if (worker_ && wanted.signal == measurement().signal) wanted.min_level = measurement().min_level;
 
   const bool is_new = !worker_ || wanted != measurement();
   bool has_other_powers = false;

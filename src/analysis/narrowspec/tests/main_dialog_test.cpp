@@ -320,6 +320,27 @@ TEST_F(Narrowspec, AnAverageGoesOnAfterAGapThatIsShorterThanItself) {
   EXPECT_TRUE(WaitForReading(Main("peak_level"), 1.414, 0.01)) << "the blocks are longer than the average";
 }
 
+TEST_F(Narrowspec, AnAverageGoesOnWhenASensitivityChangesInItsLastDigit) {
+  Publisher source("Source", 1000);
+  const auto feed = [&](int samples, float peak) { source.Append(SineBlock(samples, 0.1, peak)); };
+  feed(7000, 1);
+  const int index = Client().WaitForChannel("Source");
+  Edit([&](Settings& s) {
+    s.ChooseChannel(index);
+    s.length = 100;
+    s.averaging_s = 2;
+    s.y_scale = analysis::YScale::kLinear;
+  });
+  // One average, and half of the next.
+  feed(3000, 1);
+  ASSERT_TRUE(WaitForReading(Main("peak_level"), 0.707, 0.005));
+  const float range = std::nextafter(10'000.f, 0.f);
+  source.VrtChnInfo(0, "Source", "mV", 1000, range, range / 32'768, 0.001f);
+  ASSERT_TRUE(WaitFor([&] { return dialog_->channels()[index].max_level == range; }));
+  feed(1000, 2);
+  EXPECT_TRUE(WaitForReading(Main("peak_level"), 1.118, 0.05)) << "about half of each";
+}
+
 TEST_F(Narrowspec, TheViewIsKeptUntilItsRangeChangesAndNoWindowReopens) {
   Chart().SetMathlx(500);
   Chart().SetMathdx(1000);
