@@ -24,12 +24,14 @@ QDateTime FromSeconds(double since_1970_s) {
 }
 
 /// The modules did not wait for the start.
-void JournalMissed(std::int64_t start_s, double now_s) {
+void JournalMissed(std::int64_t start_s, double now_s, bool was_in_vain = false) {
   constexpr double kFarS = 30;  // A module waits for a minute at most, by a clock that may be seconds off.
   const QString start = QDateTime::fromSecsSinceEpoch(start_s).toString("dd.MM.yyyy HH:mm:ss");
-  JournalError("acqserver: время пуска " + start +
-               (static_cast<double>(start_s) > now_s + kFarS ? " слишком далеко" : " уже прошло") +
-               ", модули запущены сразу");
+  const double ahead_s = static_cast<double>(start_s) - now_s;
+  const char* const reason = ahead_s > kFarS              ? " слишком далеко"
+                             : was_in_vain && ahead_s > 0 ? " выдержать некому"
+                                                          : " уже прошло";
+  JournalError("acqserver: время пуска " + start + reason + ", модули запущены сразу");
 }
 
 }  // namespace
@@ -127,7 +129,7 @@ void TimeBase::NoteBegin(const TimedBegin& begin) {
   const std::int64_t start_s = std::exchange(awaited_start_s_, 0);
   EndRequest();
   if (begin.was_late) {
-    JournalMissed(start_s, SourceTimeAt(begin.uptime_s));
+    JournalMissed(start_s, SourceTimeAt(begin.uptime_s), begin.was_in_vain);
     // The samples of all bear the first one's time. A start without a time puts each in its place.
     start_is_due_ |= begin.took_turns;
     if (!plan_.moves_time_zero) return;

@@ -20,9 +20,10 @@ struct StartPlan {
 
 /// How the modules began that were given a start time.
 struct TimedBegin {
-  double uptime_s = 0;      ///< By `UptimeSeconds`.
-  bool was_late = false;    ///< They were told after that time, and began at once.
-  bool took_turns = false;  ///< Then each began noticeably later than the one before.
+  double uptime_s = 0;       ///< By `UptimeSeconds`.
+  bool was_late = false;     ///< They were told after that time, and began at once.
+  bool took_turns = false;   ///< Then each began noticeably later than the one before.
+  bool was_in_vain = false;  ///< None of them can wait for a time.
 };
 
 /// How late the samples of a source's time come at best, over stretches of some seconds. It hardly changes, so that a

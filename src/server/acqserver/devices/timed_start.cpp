@@ -67,7 +67,7 @@ std::optional<TimedBegin> TimedStart::Result(double now_s) const {
   // Longer than it takes to hear of a slow module's first samples. One whose source tells another time begins later
   // yet.
   constexpr double kLongestWaitS = 1;
-  if (is_in_vain_) return TimedBegin{.uptime_s = all_answered_s_, .was_late = true};
+  if (is_in_vain_) return TimedBegin{.uptime_s = all_answered_s_, .was_late = true, .was_in_vain = true};
   const auto awaited = [](const auto& module) { return module.second.IsDue(); };
   const auto begun = [](const auto& module) { return module.second.has_begun; };
   const double wait_s = std::ranges::none_of(modules_, awaited) ? kObservationS : kLongestWaitS;

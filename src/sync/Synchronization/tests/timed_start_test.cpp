@@ -299,6 +299,7 @@ TEST_F(TwoClocks, TimeGoesOnSoonAfterAStartForWhichNoInputsWait) {
     EXPECT_TRUE(WaitFor([&] { return client_->WorkingTime() > reached_s + 1; }, std::chrono::seconds(20)))
         << modules.size();
   }
+  EXPECT_EQ(test::CountInJournal("уже прошло"), 0);
 }
 
 TEST_F(TwoClocks, BeginAtTheComputersTimeWhereNoneHasAReceiverAndSomebodyHoldsOne) {
