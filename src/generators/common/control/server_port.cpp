@@ -41,12 +41,15 @@ MeasuringRange ServerPort::Range(ChannelId channel) {
 }
 
 std::optional<double> ServerPort::Time(ChannelId channel) {
+  // While a record is being opened or closed, the modules' channels are listed, but go by the record's rates.
+  const auto is_live = [this] { return data_.IsFileGPS() == 0; };
+  if (!is_live()) return std::nullopt;
   const double time_zero_s = TimeZero();
   const std::optional<int> index = data_.FindChannelById(channel);
   const double time_s = index ? data_.CurrentTime(*index, EchoIndex()) : -1;
   // At a new time zero the server forgets the samples first, and then counts it.
   const bool is_there = time_s >= 0 && data_.CurrentTime(*index) > 0 && data_.ChannelId(*index) == channel;
-  if (!is_there || TimeZero() != time_zero_s) return std::nullopt;
+  if (!is_there || TimeZero() != time_zero_s || !is_live()) return std::nullopt;
   const double port_time_s = time_zero_s + time_s;
   if (channel == echo_) {
     const std::lock_guard lock(time_mutex_);

@@ -3,11 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <csignal>
 
 #include "generators/common/control/output.h"
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
+#include "support/home.h"
 #include "support/rig.h"
+#include "support/suspend.h"
 #include "support/wait.h"
 
 namespace qelora::shaker {
@@ -87,6 +90,22 @@ TEST(ServerPort, ItsTimeGoesOnWhenTheServersBeginsAnew) {
   EXPECT_TRUE(Output::Wipe(port, platform::ClockThroughSleep()).has_value()) << "no block is taken";
   port.Publish(0, port.Time(echo).value(), std::span(block).first(100));
   EXPECT_TRUE(test::WaitFor([&] { return port.Time(port.Published(0)) > before_s; }));
+}
+
+TEST(ServerPort, NamesNoTimeByTheRateOfARecordThatIsBeingOpened) {
+  const test::Rig rig(test::RigModule{.inputs = {test::Dc(0)}, .dac_outputs = 1});
+  dataport::CDataportCtrl data;
+  ASSERT_EQ(data.ConnectDac(0), 0);
+  ChannelId echo = 0;
+  data.IdChanDac(0, &echo);
+  ServerPort port(data, data, {.dac_channel = 0, .id = echo});
+  ASSERT_TRUE(test::WaitFor([&] { return port.Time(echo).has_value(); }));
+  // Its list is still that of the modules.
+  const qint64 server = test::ProcessesInHome("acqserver").at(0);
+  ASSERT_TRUE(test::Suspend(server));
+  data.PointAllInfo().ReaderMode = server::PlaybackMode::kEnter;
+  EXPECT_EQ(port.Time(echo), std::nullopt);
+  ::kill(static_cast<pid_t>(server), SIGCONT);
 }
 
 }  // namespace
