@@ -99,5 +99,23 @@ TEST(FileMode, AnOutputThatIsAskedForInARecordIsThereAfterwardsAndHoldsNobodyUpM
   EXPECT_TRUE(test::WaitFor([&] { return client.Kind(client.IdChanDac(0)) == ChannelKind::kDac; }));
 }
 
+TEST(FileMode, WhatAWorkerHasMadeByARecordsTimeIsNotPublishedAfterItsEnd) {
+  const test::Rig rig({.inputs = {test::Dc(0)}});
+  test::Client client;
+  test::Publisher publisher("Result", 1000);
+  const int channel = client.WaitForChannel("Result");
+  const qint64 server = test::ProcessesInHome("acqserver").at(0);
+  ASSERT_TRUE(test::Suspend(server));
+  std::jthread([&] {
+    client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    publisher.FollowTimeZeros();
+    client.PointAllInfo().ReaderMode = server::PlaybackMode::kLive;
+    publisher.PutData(0, 100, std::vector(10, 1.0f));
+  }).join();
+  ::kill(server, SIGCONT);
+  client.WaitSeconds(0, 0.1);
+  EXPECT_EQ(client.CurrentTime(channel), 0);
+}
+
 }  // namespace
 }  // namespace qelora::dataport

@@ -53,8 +53,19 @@ constexpr WriteRules kNetWrite{.shares_dac_channel = false,
                                .bad_rate = WriteCode::kNetBadRate,
                                .block_too_long = WriteCode::kNetBlockTooLong};
 
+/// By which time a block is made: that since one time zero, or a record's.
+struct TimeFrame {
+  static TimeFrame Now(const Connection& connection) {
+    return {connection.state().ledger().time_zeros, server::InFileMode(connection.info())};
+  }
+  bool operator==(const TimeFrame&) const = default;
+
+  std::uint32_t time_zeros;
+  bool is_records;
+};
+
 /// Of a thread that has called `FollowTimeZeros`.
-thread_local std::optional<std::uint32_t> followed_time_zeros;
+thread_local std::optional<TimeFrame> followed_time;
 
 struct Block {
   int channel;
@@ -105,15 +116,15 @@ bool FollowSignal(server::SharedWord<double>& valueless_s, std::span<const float
   return is_away(before_s) != is_away(valueless_s);
 }
 
-/// Empty when `may_wait` and the server has yet to take the channel's previous block. `time_zeros` is the ledger's as
-/// of when the block was made.
+/// Empty when `may_wait` and the server has yet to take the channel's previous block. `time` is that of when the block
+/// was made.
 std::optional<int> TryPublish(const Connection& connection, const Block& block, const WriteRules& rules, bool may_wait,
-                              std::uint32_t time_zeros, bool& has_signal_changed) {
+                              TimeFrame time, bool& has_signal_changed) {
   const RingAccess rings = connection.Rings();
   const PublishedRecords records(connection);
   if (!records) return Code::kNoServer;
   // In the new time it would stand where nothing has been measured yet, and take its readers there.
-  if (connection.state().ledger().time_zeros != time_zeros) return Code::kOk;
+  if (TimeFrame::Now(connection) != time) return Code::kOk;
   const server::VirtChanS* record = records.Find(block.channel);
   if (!record) return rules.no_such_channel;
   if (!records.IsListed(*record)) return rules.not_listed;
@@ -135,11 +146,11 @@ std::optional<int> TryPublish(const Connection& connection, const Block& block, 
 }
 
 int Publish(const Connection& connection, const Block& block, const WriteRules& rules) {
-  const std::uint32_t time_zeros = followed_time_zeros.value_or(connection.state().ledger().time_zeros.Load());
+  const TimeFrame time = followed_time.value_or(TimeFrame::Now(connection));
   std::optional<int> code;
   bool has_signal_changed = false;
   const auto try_publish = [&](bool may_wait) {
-    return (code = TryPublish(connection, block, rules, may_wait, time_zeros, has_signal_changed)).has_value();
+    return (code = TryPublish(connection, block, rules, may_wait, time, has_signal_changed)).has_value();
   };
   if (!platform::PollUntil([&] { return try_publish(true); }, kHandOverTimeout)) try_publish(false);
   // Not under the slot's lock.
@@ -198,7 +209,7 @@ int Write(const Connection& connection, DacBuffers& buffers, const Block& block,
 }  // namespace
 
 std::uint32_t CDataportCtrl::FollowTimeZeros() const {
-  return *(followed_time_zeros = TimeZeros());
+  return (followed_time = TimeFrame::Now(parts_->connection))->time_zeros;
 }
 
 int CDataportCtrl::PutData(int channel, double time_s, std::span<const float> data) {
