@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "server/dataport/dataport.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::frame {
 
@@ -25,6 +26,7 @@ QString ChannelInfo::Title() const {
 
 ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
   return port.ReadList([&] {
+    const bool is_demonstration = port.PointAllInfo().DemoMode != 0 && port.IsFileGPS() == 0;
     std::vector<ChannelInfo> channels;
     const int count = port.QuanChan();
     for (int i = 0; i < count; ++i) {
@@ -39,6 +41,7 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
                           .middle = -port.ShifLevel(i),
                           .number = ref.number,
                           .newest = ref.newest,
+                          .is_demonstration = is_demonstration && port.Kind(i) == dataport::ChannelKind::kAdc,
                           .from_record = port.IsFileGPS() != 0 && port.Kind(i) == dataport::ChannelKind::kAdc,
                           .is_result = port.Kind(i) == dataport::ChannelKind::kVirtual,
                           .is_pulse = port.Kind(i) == dataport::ChannelKind::kPulse,

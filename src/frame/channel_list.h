@@ -51,12 +51,13 @@ struct ChannelInfo {
   int virtual_channel = -1;  ///< Its number among the program's own.
   std::int32_t number = 0;   ///< See `dataport::ChannelRef`.
   std::int32_t newest = 0;
-  bool from_record = false;   ///< Of the record that is being played, where it is known by its place alone.
-  bool is_result = false;     ///< Made by a program, this one or another.
-  bool is_pulse = false;      ///< It has records in place of a continuous signal.
-  bool is_away = false;       ///< Its module is gone, or the input is switched off: it gives no signal.
-  bool is_valueless = false;  ///< See `CDataportCtrl::IsValueless`.
-  bool has_left = false;      ///< No longer listed, and described as it was. Then it is away too.
+  bool is_demonstration = false;  ///< The server's, which stands in for modules that are still to come.
+  bool from_record = false;       ///< Of the record that is being played, where it is known by its place alone.
+  bool is_result = false;         ///< Made by a program, this one or another.
+  bool is_pulse = false;          ///< It has records in place of a continuous signal.
+  bool is_away = false;           ///< Its module is gone, or the input is switched off: it gives no signal.
+  bool is_valueless = false;      ///< See `CDataportCtrl::IsValueless`.
+  bool has_left = false;          ///< No longer listed, and described as it was. Then it is away too.
 
   dataport::ChannelRef Ref() const { return {id, number, newest}; }
   ChannelScale Scale() const { return {unit, max_level, middle}; }

@@ -77,6 +77,10 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
       shown.Resolve(index);
       if (shown[index].from_record) {
         choice.place_in_record = index;
+      } else if (shown[index].is_demonstration) {
+        choice.meant = {};
+        choice.in_use = shown[index].Ref();
+        choice.place = index;
       } else if (!shown[index].own) {
         choice.meant = shown[index].Ref();
         choice.seen = shown[index];
@@ -109,7 +113,8 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
       choice.in_use = measured.Ref();
       if (choice.is_in_place) choice.place = index;
       // Also when its program has been started again: a twin that comes from now on does not take its place.
-      if (choice.meant.id == kUnknownChannelId || (is_certain && present.Locate(choice.meant) == index)) {
+      const bool is_meant = is_certain && present.Locate(choice.meant) == index;
+      if (!measured.is_demonstration && (choice.meant.id == kUnknownChannelId || is_meant)) {
         choice.meant = choice.in_use;
         choice.seen = measured;
       }

@@ -213,6 +213,18 @@ TEST(ChosenChannels, HaveANewScaleByTheUsersChoiceAlone) {
   EXPECT_TRUE(early.HasNewScale(others)) << "picked in place of one that was never there";
 }
 
+TEST(ChosenChannels, AreNoneOfTheDemonstrationWhenModulesCome) {
+  ChannelInfo first = LiveInput("Demo 1", 0, 1), second = LiveInput("Demo 2", 1, 2);
+  first.is_demonstration = second.is_demonstration = true;
+  const ChannelList demonstration({first, second}), live({kC, LiveInput("late", 77, 5)});
+  ProgramOnAChannel program(demonstration);
+  EXPECT_EQ(program.Place(live), "c");
+  ProgramOnAChannel chooser(demonstration);
+  EXPECT_EQ(chooser.Pick(1, demonstration, demonstration), "Demo 2");
+  EXPECT_EQ(chooser.Stored().id, kUnknownChannelId);
+  EXPECT_EQ(chooser.Place(live), "late");
+}
+
 TEST(ChosenChannels, AreChosenByTheListThatTheUserSaw) {
   const ChannelList shown({kA, kB, kC});
   const ChannelList present({kC, kA, kB});

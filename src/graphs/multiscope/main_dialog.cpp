@@ -99,7 +99,8 @@ void MainDialog::ShowSweep(const graphs::Sweep& sweep) {
   screen_->ShowSweep(sweep_);
   // Only now, since in the combined view one graph holds all curves.
   for (int window = 0; window < shown; ++window) {
-    if (sweep.traces[window].IsMostlyMeasured()) screen_->FitFirstRange(window);
+    if (!sweep.traces[window].IsMostlyMeasured()) continue;
+    screen_->FitFirstRange(window, sweep_.traces[window].channel.is_demonstration);
   }
   sweep_.end_s = sweep.end_s;
   ShowCursorTime();

@@ -131,7 +131,7 @@ void Screen::RestoreRanges(const Settings& settings) {
     const float height = settings.y_height[window];
     // Earlier versions stored the first range itself, which nobody can have chosen for a hidden window.
     const bool is_hidden = window >= settings.window_count;
-    unscaled_[window] = height == 0 || (is_hidden && bottom == 0 && height == kFirstHeight);
+    unscaled_.Set(window, height == 0 || (is_hidden && bottom == 0 && height == kFirstHeight));
     graph.SetMathdy(height > 0 ? height : kFirstHeight);
     graph.SetMathly(bottom);
   }
@@ -149,13 +149,13 @@ void Screen::StoreRanges(Settings& settings) const {
 }
 
 void Screen::SetBottoms(double bottom) {
-  unscaled_.reset();
+  unscaled_.Reset();
   for (CGridCtrl* graph : graphs_) graph->SetMathly(bottom);
   DrawTriggerLevel();
 }
 
 void Screen::SetHeights(double height) {
-  unscaled_.reset();
+  unscaled_.Reset();
   for (CGridCtrl* graph : graphs_) graph->SetMathdy(height);
   DrawTriggerLevel();
 }
@@ -167,10 +167,9 @@ void Screen::AutoScale() {
   DrawTriggerLevel();
 }
 
-void Screen::FitFirstRange(int window) {
+void Screen::FitFirstRange(int window, bool is_demonstration) {
   const int graph = GraphOf(window);
-  if (!unscaled_[graph]) return;
-  unscaled_.reset(graph);
+  if (!unscaled_.Take(graph, is_demonstration)) return;
   graphs_[graph]->AutoScaleY();
   DrawTriggerLevel();
 }

@@ -2,7 +2,6 @@
 
 #include <QWidget>
 #include <array>
-#include <bitset>
 #include <optional>
 #include <span>
 
@@ -11,6 +10,7 @@
 #include "frame/chart_link.h"
 #include "graphs/common/sweep.h"
 #include "graphs/common/time_base.h"
+#include "graphs/common/unchosen_ranges.h"
 #include "graphs/multiscope/settings.h"
 
 namespace qelora::multiscope {
@@ -41,9 +41,9 @@ class Screen : public QWidget {
   void SetHeights(double height);
   void AutoScale();
   /// Its range will be fitted to the next sweep.
-  void FitNext(int window) { unscaled_.set(GraphOf(window)); }
+  void FitNext(int window) { unscaled_.Set(GraphOf(window)); }
   /// Fits the window's range to what has been painted, if nobody has chosen one for a channel of this unit and range.
-  void FitFirstRange(int window);
+  void FitFirstRange(int window, bool is_demonstration);
 
   /// Where the cursor stands in the sweep, from 0 to 1.
   double CursorShare() const;
@@ -72,8 +72,8 @@ class Screen : public QWidget {
   /// As last arranged.
   Settings settings_;
   bool shows_table_ = false;
-  /// The graphs whose ranges nobody has chosen yet, or not for a channel of this unit and range.
-  std::bitset<kMostWindows> unscaled_;
+  /// By graph.
+  graphs::UnchosenRanges unscaled_;
 };
 
 }  // namespace qelora::multiscope

@@ -124,10 +124,10 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     const int channel = settings().channels[axis];
     pickers_[axis]->SetChannel(channel);
     levels_[axis]->SetChannel(channel);
-    if (HasNewScale(axis)) unscaled_.set(axis);
+    if (HasNewScale(axis)) unscaled_.Set(axis);
     if (is_whole_block) {
       const AxisRange& range = settings().ranges[axis];
-      unscaled_[axis] = range.span == 0;
+      unscaled_.Set(axis, range.span == 0);
       plot_->SetRange(axis, unscaled_[axis] ? AxisRange() : range);
     }
   }
@@ -186,9 +186,9 @@ void MainDialog::ShowBlock(const frame::Block& block) {
   const bool is_whole = block.end >= block.shape.length;
   for (int axis = 0; axis < kAxes; ++axis) {
     KeepTrace(axis, settings().channels[axis], {block.samples[axis].begin(), block.samples[axis].end()});
-    if (!is_whole || !unscaled_[axis] || !sweep_.traces[axis].IsMostlyMeasured()) continue;
-    plot_->FitRangeTo(axis, block.samples[axis]);
-    unscaled_.reset(axis);
+    const auto& [channel, samples] = sweep_.traces[axis];
+    const bool shows_signal = is_whole && sweep_.traces[axis].IsMostlyMeasured();
+    if (shows_signal && unscaled_.Take(axis, channel.is_demonstration)) plot_->FitRangeTo(axis, samples);
   }
   plot_->ShowSweep(sweep_);
 }

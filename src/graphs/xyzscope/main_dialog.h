@@ -2,10 +2,10 @@
 
 #include <QCheckBox>
 #include <array>
-#include <bitset>
 
 #include "activex/chanpick/chanpick_ctrl.h"
 #include "graphs/common/scope_dialog.h"
+#include "graphs/common/unchosen_ranges.h"
 #include "graphs/xyzscope/plot.h"
 #include "graphs/xyzscope/settings.h"
 
@@ -41,8 +41,7 @@ class MainDialog : public graphs::ScopeDialog<Settings> {
   std::array<activex::CChanpickCtrl*, kAxes> pickers_{};
   std::array<graphs::ChannelLevel*, kAxes> levels_{};
 
-  /// The axes whose ranges nobody has chosen yet, or not for a channel of this unit and range.
-  std::bitset<kAxes> unscaled_;
+  graphs::UnchosenRanges unscaled_;  ///< By axis.
   frame::ReadPlan plan_;
   double rate_hz_ = 0;
   frame::ResultQueue<frame::Block> blocks_{frame::Delivery::kLatest, this, &MainDialog::ShowBlock};

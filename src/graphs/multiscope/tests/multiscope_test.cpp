@@ -3,6 +3,7 @@
 #include <QFile>
 #include <atomic>
 #include <cmath>
+#include <numbers>
 
 #include "graphs/multiscope/main_dialog.h"
 #include "graphs/multiscope/result_table.h"
@@ -202,6 +203,20 @@ TEST(MultiscopeRange, FitsTheFirstSignalOfEachUnit) {
     scope.Edit([=](Settings& s) { ChooseChannel(s, 0, channel); });
     const grid::CGridCtrl& graph = scope.Graph(0);
     EXPECT_TRUE(WaitFor([&] { return graph.Mathdy() > 2 * peak && graph.Mathdy() < 3 * peak; })) << graph.Mathdy();
+  }
+}
+
+TEST(MultiscopeRange, FitsTheModulesThatComeAfterTheDemonstration) {
+  const Rig rig(std::vector<RigModule>{});
+  const Client keeps_the_server;
+  const auto fits = [](Scope& scope, double peak) {
+    return WaitFor([&] { return scope.Graph(0).Mathdy() > 2 * peak && scope.Graph(0).Mathdy() < 3 * peak; });
+  };
+  for (const bool is_plugged : {false, true}) {
+    Scope scope;
+    EXPECT_TRUE(fits(scope, std::numbers::sqrt2));
+    if (is_plugged) rig.Rewrite({.inputs = {Sine(50, 1)}});
+    EXPECT_TRUE(!is_plugged || fits(scope, 1000));
   }
 }
 

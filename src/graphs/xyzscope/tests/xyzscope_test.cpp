@@ -142,6 +142,15 @@ TEST(XyzscopeRanges, FitTheFirstSignalOfEachUnit) {
   }
 }
 
+TEST(XyzscopeRanges, FitTheModulesThatComeAfterTheDemonstration) {
+  const Rig rig(std::vector<RigModule>{});
+  RunningDialog<MainDialog> scope;
+  const auto& chart = Control<xychart::CXychartCtrl>(scope, "chart");
+  ASSERT_TRUE(WaitFor([&] { return chart.MathDX() < 10; }));
+  rig.Rewrite({.inputs = {Sine(50, 1), Sine(50, 1)}});
+  EXPECT_TRUE(WaitFor([&] { return chart.MathDX() > 2000; }));
+}
+
 TEST(XyzscopeRanges, FitTheFirstValuesOfAChannelThatBeginsLater) {
   const Rig rig({.inputs = {Sine(50, 1), Sine(50, 1)}});
   Client client;
