@@ -89,10 +89,7 @@ void MainDialog::ApplyBlock(const QByteArray&, frame::SettingsSource) {
 
 void MainDialog::OnServerModify(int) {
   const int channel = WantedChannel();
-  const frame::ChannelInfo& now = channels()[channel];
-  const bool is_same =
-      now.Ref() == played_.Ref() && now.rate_hz == played_.rate_hz && now.max_level == played_.max_level;
-  if (!is_same || !reader().IsRunning()) return Restart();
+  if (channels()[channel].Signal() != played_.Signal() || !reader().IsRunning()) return Restart();
   Take(channel);
   ShowPlayed();
 }

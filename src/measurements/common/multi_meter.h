@@ -366,7 +366,7 @@ class MultiMeter : public frame::Instrument<Settings> {
       record.channel.is_away = true;
     }
     return HasNewShift(record) || was_present != read.valid || record.channel.rate_hz != before.rate_hz ||
-           record.channel.unit != before.unit || record.channel.max_level != before.max_level;
+           record.channel.Scale() != before.Scale();
   }
 
   /// True when what is subtracted from the channel's samples has changed since the last call. The signal then jumps.

@@ -140,6 +140,9 @@ TEST_F(Listener, StaysWithAChannelThatMovesInTheList) {
   first.reset();
   ASSERT_TRUE(WaitFor([&] { return dialog.channels().Count() == count - 1; }));
   EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Chosen"));
+  const float range = std::nextafter(32'768.f, 0.f);
+  chosen.VrtChnInfo(0, "Chosen", "mV", 25'000, range, 1, 0.001f);
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels()[client_.WaitForChannel("Chosen")].max_level == range; }));
   EXPECT_TRUE(plays(0x0404));
   EXPECT_TRUE(ReadFile(sound_.PlayedPath()).contains('\x01')) << "the output was not opened anew";
 }

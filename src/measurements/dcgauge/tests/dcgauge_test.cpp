@@ -156,6 +156,21 @@ TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
   EXPECT_TRUE(comes_to_show(9));
 }
 
+TEST_F(Dcgauge, AnAverageGoesOnWhenASensitivityChangesInItsLastDigit) {
+  Publisher source("Source", 1000, "mV", 32'768);
+  const int index = client_->WaitForChannel("Source");
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "channel"), index);
+  meter.Edit([](Settings& s) { s.averaging = Averaging::kVerySlow; });
+  source.Append(std::vector(12'000, 7.0f));
+  ASSERT_TRUE(WaitForReading(Control(meter, "value"), 7, 0));
+  const float range = std::nextafter(32'768.f, 0.f);
+  source.VrtChnInfo(0, "Source", "mV", 1000, range, 1, 0.001f);
+  ASSERT_TRUE(WaitFor([&] { return meter.channels()[index].max_level == range; }));
+  source.Append(std::vector(3000, 17.0f));
+  EXPECT_TRUE(WaitForReading(Control(meter, "value"), 10, 1.1)) << "3 of its 10 s";
+}
+
 /// Lets something happen between the moment at which it reads the list and that at which its reader does.
 class HeldUpDialog : public MainDialog {
  public:
