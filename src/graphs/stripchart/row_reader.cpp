@@ -164,10 +164,15 @@ std::optional<double> RowReader::NewestTime(int row) {
     scaled->second = std::min(scaled->second, time_s);
   }
   if (present != plan_.rows[row] || !port().IsInService(channel.index()) || time_s < 0) return std::nullopt;
-  // No clock strays so far. It has yet to follow a time that was set back.
-  constexpr double kMostStrayed = 0.01;
-  const bool is_outdated = time_s > (1 + kMostStrayed) * std::max(ServerTime(), 0.0) + Recorder::kLongestLagS;
-  return is_outdated && !is_for_record_ ? std::nullopt : std::optional(time_s);
+  return is_for_record_ || !IsOutdated(channel.index(), time_s) ? std::optional(time_s) : std::nullopt;
+}
+
+bool RowReader::IsOutdated(int channel, double time_s) const {
+  // Less than the lag at which it would put the other rows out of service.
+  constexpr double kMostAheadS = Recorder::kLongestLagS - 2;
+  // Another computer's clock, say, may be minutes ahead.
+  const double strayed_s = port().StartTimeByClock(channel) - port().StartTimeByClock();
+  return time_s + strayed_s > std::max(port().WorkingTime(), 0.0) + kMostAheadS;
 }
 
 std::map<std::int32_t, double>::iterator RowReader::ScaledTime(int row) {

@@ -390,6 +390,22 @@ TEST(Stripchart, AChannelThatHasYetToFollowATimeSetBackHoldsNoOtherUp) {
   EXPECT_TRUE(WaitFor([&] { return std::abs(latest - 1000) < 1; }));
 }
 
+TEST(Stripchart, ChannelsOfAComputerWhoseClockIsAheadAreRecorded) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  test::Publisher fetched("Fetched", 100);
+  const int channel = client.WaitForChannel("Fetched");
+  const auto feed = [&] { fetched.PutData(0, client.WorkingTime() + 120, std::vector(10, 1000.f)); };
+  feed();
+  client.WaitUntil(channel, 120);
+  Settings settings;
+  SetRows(settings, {{channel, Kind::kDc}}, 0.1);
+  std::atomic<float> latest = 0;
+  RowReader reader(client, [&](const IntervalPoints& points) { latest = points.values[0]; });
+  reader.Start(settings, frame::ChannelList::Read(client));
+  EXPECT_TRUE(WaitFor([&] { return feed(), latest == 1000; }));
+}
+
 TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
   const test::Rig rig({.inputs = {test::Sine(0.37, 2)}});
   test::Client client;
