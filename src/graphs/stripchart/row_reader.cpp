@@ -168,9 +168,8 @@ std::optional<double> RowReader::NewestTime(int row) {
 }
 
 bool RowReader::IsOutdated(int channel, double time_s) const {
-  // Less than the lag at which it would put the other rows out of service.
-  constexpr double kMostAheadS = Recorder::kLongestLagS - 2;
-  // Another computer's clock, say, may be minutes ahead.
+  // Another computer's clock may be ahead. By less than 90 s, the server takes a published channel's times for true.
+  constexpr double kMostAheadS = 100;
   const double strayed_s = port().StartTimeByClock(channel) - port().StartTimeByClock();
   return time_s + strayed_s > std::max(port().WorkingTime(), 0.0) + kMostAheadS;
 }

@@ -395,15 +395,17 @@ TEST(Stripchart, ChannelsOfAComputerWhoseClockIsAheadAreRecorded) {
   test::Client client;
   test::Publisher fetched("Fetched", 100);
   const int channel = client.WaitForChannel("Fetched");
-  const auto feed = [&] { fetched.PutData(0, client.WorkingTime() + 120, std::vector(10, 1000.f)); };
-  feed();
-  client.WaitUntil(channel, 120);
-  Settings settings;
-  SetRows(settings, {{channel, Kind::kDc}}, 0.1);
-  std::atomic<float> latest = 0;
-  RowReader reader(client, [&](const IntervalPoints& points) { latest = points.values[0]; });
-  reader.Start(settings, frame::ChannelList::Read(client));
-  EXPECT_TRUE(WaitFor([&] { return feed(), latest == 1000; }));
+  for (const double ahead_s : {60, 120}) {
+    const auto feed = [&] { fetched.PutData(0, client.WorkingTime() + ahead_s, std::vector(10, 1000.f)); };
+    feed();
+    client.WaitUntil(channel, ahead_s);
+    Settings settings;
+    SetRows(settings, {{channel, Kind::kDc}}, 0.1);
+    std::atomic<float> latest = 0;
+    RowReader reader(client, [&](const IntervalPoints& points) { latest = points.values[0]; });
+    reader.Start(settings, frame::ChannelList::Read(client));
+    EXPECT_TRUE(WaitFor([&] { return feed(), latest == 1000; })) << ahead_s;
+  }
 }
 
 TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
