@@ -76,8 +76,15 @@ bool KeepBackup(const QString& path) {
 }
 
 QByteArray EncodeTextFile(const QString& text, TextEncoding encoding) {
-  QByteArray bytes = encoding == TextEncoding::kAnsi ? ToAnsi(text) : "\xEF\xBB\xBF" + text.toUtf8();
-  return bytes.replace("\r\n", "\n").replace("\n", "\r\n");
+  const QByteArray bytes = encoding == TextEncoding::kAnsi ? ToAnsi(text) : "\xEF\xBB\xBF" + text.toUtf8();
+  QByteArray file(bytes.size() + bytes.count('\n'), Qt::Uninitialized);
+  char* end = file.data();
+  for (char before = 0; const char byte : bytes) {
+    if (byte == '\n' && before != '\r') *end++ = '\r';
+    *end++ = before = byte;
+  }
+  file.truncate(end - file.data());
+  return file;
 }
 
 QString DecodeTextFile(QByteArrayView bytes, TextEncoding unmarked) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <string>
 
 #include "analysis/histview/settings.h"
 #include "formats/dtu_reader.h"
@@ -32,14 +33,19 @@ QString TableText(const Distribution& result, const TableFacts& facts) {
 
   QStringList header{kProgram.title, facts.channel, frame::DateLine(facts.time), frame::TimeLine(facts.time),
                      captions,       units};
-  QString text = header.replaceInStrings("\n", " ").join('\n') + '\n';
+  // A million rows by codes, while the window waits.
+  std::string rows;
   for (int i = 0; i < result.axis.columns; ++i) {
     const double edge = result.axis.Offset(i) * result.axis.Width();
-    text += facts.unit ? platform::DecimalText(edge) : platform::FormatNumber(u"%.0f", edge);
-    for (const std::vector<float>* values : columns) text += '\t' + platform::DecimalText((*values)[i]);
-    text += '\n';
+    if (facts.unit) {
+      platform::AppendDecimal(rows, edge);
+    } else {
+      rows += std::to_string(std::lrint(edge));
+    }
+    for (const std::vector<float>* values : columns) platform::AppendDecimal(rows += '\t', (*values)[i]);
+    rows += '\n';
   }
-  return text;
+  return header.replaceInStrings("\n", " ").join('\n') + '\n' + QString::fromLatin1(rows);
 }
 
 std::optional<std::vector<float>> ReadReference(const QString& path, int columns) {

@@ -40,7 +40,7 @@ TEST(Text, FieldsAreBoundedAndTerminated) {
 
 TEST(TextFile, HasCrLfAndMarkAndIsReadEitherWay) {
   const QString path = test::ScratchPath("file");
-  ASSERT_TRUE(WriteTextFile(path, "Гц\n\n1\n", TextEncoding::kUtf8));
+  ASSERT_TRUE(WriteTextFile(path, "Гц\n\n1\r\n", TextEncoding::kUtf8));
   EXPECT_EQ(test::ReadFile(path), "\xEF\xBB\xBFГц\r\n\r\n1\r\n");
   EXPECT_EQ(ReadTextLines(path), QStringList({"Гц", "", "1"}));
   EXPECT_EQ(ReadTextLines(test::WriteFile(path, "\xC3\xF6\n1")), QStringList({"Гц", "1"}));

@@ -131,6 +131,10 @@ TEST(HistogramFile, IsReadBackLineByLineAndShownInEveryMode) {
             "-10000.000000\t0.000000\t0.000000\n-5000.000000\t0.250000\t0.000000\n"
             "0.000000\t0.750000\t1.000000\n5000.000000\t0.000000\t0.000000\n");
 
+  const Distribution codes = FitAll(Axis::ByCodes(2 * kCode, kCode, 1), std::vector<float>(3), YMode::kCounts, {});
+  EXPECT_TRUE(
+      TableText(codes, {"Вход", std::nullopt, {}}).endsWith("-2\t0.000000\n-1\t0.000000\n0\t3.000000\n1\t0.000000\n"));
+
   for (const char* unit : {"1", "-"}) {
     const QByteArray bytes = TableText(saved, {"Вход", unit, QDateTime({2024, 2, 9}, {7, 5, 3})}).toUtf8();
     const formats::DtuTable table = formats::ParseTable(bytes, formats::TableVariant::kDtu);
