@@ -65,8 +65,7 @@ void NotesBox::SaveTextNote(const QString& folder) {
 }
 
 bool NotesBox::HasUnsavedText() const {
-  const QTextDocument& text = *comment_->document();
-  return text.isModified() && !text.isEmpty() && text.toPlainText() != first_stamp_;
+  return comment_->document()->isModified() && !first_stamp_.startsWith(comment_->toPlainText());
 }
 
 bool NotesBox::MayLeaveText(const QString& folder) {

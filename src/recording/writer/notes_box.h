@@ -50,7 +50,7 @@ class NotesBox : public QWidget {
   QPushButton* voice_start_;
   QPushButton* voice_stop_;
   qsizetype text_length_ = 0;
-  QString first_stamp_;  ///< Alone, it is no comment.
+  QString first_stamp_;  ///< Neither it nor what is left of it is a comment.
 
   bool voice_allowed_ = true;
   bool voice_running_ = false;

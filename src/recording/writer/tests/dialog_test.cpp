@@ -369,11 +369,11 @@ TEST_F(Window, ACommentIsOfTheRecordInWhichItIsTypedAlsoWhileTheBoxKeepsTheFocus
   stop();
   const QString second = start();  // Which empties the box.
   QTest::keyClicks(&comment, "?");
-  QTest::keyClick(&comment, Qt::Key_Backspace);
+  for (int key = 0; key < 3; ++key) QTest::keyClick(&comment, Qt::Key_Backspace);
   stop();
   QTest::keyClicks(&comment, "between");
   const QString third = start();
-  EXPECT_TRUE(WaitFor([&] { return test::ReadFile(third + "inf1.txt").endsWith("] between"); }));
+  EXPECT_TRUE(WaitFor([&] { return test::ReadFile(third + "inf1.txt").endsWith("between"); }));
   EXPECT_FALSE(QFile::exists(second + "inf1.txt"));
 }
 
