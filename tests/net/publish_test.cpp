@@ -355,14 +355,11 @@ TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {
   address_.reset();
   ASSERT_TRUE(window.WaitForText("interfaces", "10.9.0.3"));
   address_.emplace("10.9.0.2");
-  peer_.Run("r = Receiver('10.9.0.2')");
-  EXPECT_TRUE(peer_.Sees("r.blocks"));
-
-  // When another one goes and comes again, it stays with the chosen one alone.
-  ASSERT_TRUE(window.WaitForText("interfaces", "Все адреса"));
-  window.Choose("interfaces", "10.9.0.2");
+  ASSERT_TRUE(window.WaitForText("interfaces", "10.9.0.2"));
   peer_.Run("r = Receiver('10.9.0.2')");
   ASSERT_TRUE(peer_.Sees("r.blocks"));
+
+  // When another one goes and comes again, it stays with the chosen one alone.
   wireless.reset();
   RunEventsFor(1s);
   wireless.emplace("10.9.0.3");
@@ -370,6 +367,15 @@ TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {
   EXPECT_EQ(peer_.Run("r.closed"), "False");
   EXPECT_EQ(window.Text("interfaces"), "10.9.0.2");
   EXPECT_NE(peer_.Number("socket.socket().connect_ex(('10.9.0.3', PORT))"), 0);
+
+  // So it does when it starts before the other one is there.
+  StartAgain("netpublish", {"/k"});
+  ASSERT_EQ(window.process().WaitForExit(), 0);
+  wireless.reset();
+  ASSERT_TRUE(window_.emplace("netpublish").WaitForText("interfaces", "10.9.0.2"));
+  wireless.emplace("10.9.0.3");
+  RunEventsFor(1s);
+  EXPECT_EQ(window_->Text("interfaces"), "10.9.0.2");
 }
 
 TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {

@@ -14,6 +14,7 @@
 #include "platform/local_addresses.h"
 #include "platform/machine.h"
 #include "platform/program.h"
+#include "platform/registry.h"
 #include "platform/text.h"
 
 namespace qelora::netpublish {
@@ -31,6 +32,8 @@ constexpr auto kLiveServerPeriod = 100ms;
 constexpr auto kPlaybackServerPeriod = 1ms;
 constexpr std::int64_t kMostUntoldLossMs = 100'000;
 constexpr qint64 kLongestSettingsFile = 1 << 20;
+/// The settings name only the place of the chosen address among those that were there.
+constexpr char kAddressValue[] = "SenderAddress";
 
 void CallAfterPause(QTimer& timer, std::chrono::milliseconds pause, const std::function<void()>& call) {
   timer.setSingleShot(true);
@@ -142,6 +145,8 @@ QString CNetSenderDlg::Shutdown() {
 }
 
 void CNetSenderDlg::StartNetwork() {
+  if (!SettingsPath().isEmpty())
+    chosen_address_ = platform::RegistryKey(platform::Hive::kCurrentUser).Read(kAddressValue).value_or("");
   if (!ListInterfaces()) {
     if (!isVisible()) return Quit();
     const QString text = QString("Сетевые интерфейсы не обнаружены. %1 будет завершен.").arg(kProgram.title);
@@ -149,7 +154,10 @@ void CNetSenderDlg::StartNetwork() {
     connect(box, &QDialog::finished, this, &CNetSenderDlg::Quit);
     return box->open();
   }
-  interfaces_->setCurrentIndex(std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1));
+  if (chosen_address_.isEmpty() && interfaces_->count() > 1) {
+    interfaces_->setCurrentIndex(std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1));
+    chosen_address_ = interfaces_->currentText();
+  }
   connect(interfaces_, &QComboBox::currentIndexChanged, this, &CNetSenderDlg::OnInterfaceChanged);
 
   if (description_->text().isEmpty()) {
@@ -172,13 +180,12 @@ bool CNetSenderDlg::ListInterfaces() {
   // A lone address that was not chosen among others is all that there is, also when others come later.
   if (present.size() > 1) {
     interfaces_->insertItem(0, "Все адреса", INADDR_ANY);
-  } else if (used.toUInt() != present[0]) {
+  } else if (interfaces_->itemText(0) != chosen_address_) {
     interfaces_->setItemData(0, INADDR_ANY);
   }
   interfaces_->setEnabled(present.size() > 1);
-  const int place = interfaces_->findData(used);
-  interfaces_->setCurrentIndex(std::max(place, 0));
-  return place < 0;
+  interfaces_->setCurrentIndex(std::max(interfaces_->findText(chosen_address_), 0));
+  return interfaces_->currentData() != used;
 }
 
 void CNetSenderDlg::Listen() {
@@ -189,7 +196,13 @@ void CNetSenderDlg::Listen() {
 
 void CNetSenderDlg::OnInterfaceChanged() {
   EditSettings([&](NetSenderSettings& settings) { settings.interface_index = interfaces_->currentIndex(); });
+  chosen_address_ = interfaces_->currentText();
+  StoreAddress(chosen_address_);
   Listen();
+}
+
+void CNetSenderDlg::StoreAddress(const QString& address) const {
+  if (!SettingsPath().isEmpty()) platform::RegistryKey(platform::Hive::kCurrentUser).Write(kAddressValue, address);
 }
 
 void CNetSenderDlg::OnParameters() {
@@ -271,6 +284,8 @@ QByteArray CNetSenderDlg::SettingsForPanel(std::int32_t panel_word) {
 void CNetSenderDlg::TakeFromPanel(const QByteArray& block) {
   const std::optional<NetSenderSettings> settings = ParseSettings(block);
   if (!settings) return;
+  // The next start goes by the panel's place.
+  if (settings->interface_index != context_.Settings().interface_index) StoreAddress({});
   context_.SetSettings(*settings);
   if (settings->selected != context_.selection.SelectedLive()) {
     context_.selection.SelectLive(settings->selected);

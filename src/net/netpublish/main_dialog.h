@@ -36,10 +36,11 @@ class CNetSenderDlg : public net::LinkDialog {
   void FollowServer();
 
   void StartNetwork();
-  /// Shows the computer's addresses when they have changed. True when it must listen anew: what it listened on is gone.
+  /// Shows the computer's addresses when they have changed. True when it must listen anew: the chosen one came or went.
   bool ListInterfaces();
   void Listen();
   void OnInterfaceChanged();
+  void StoreAddress(const QString& address) const;
   void OnParameters();
   void OnStatusTimer();
   void KeepServerGoing();
@@ -53,6 +54,7 @@ class CNetSenderDlg : public net::LinkDialog {
   dataport::CDataportCtrl port_;
   SenderContext context_{port_};
   std::vector<in_addr_t> listed_addresses_;
+  QString chosen_address_;  ///< As in the list, also while it is away; empty before there was a choice.
   std::optional<Senders> senders_;
   std::optional<Detector> detector_;
   net::LossJournal loss_journal_;
