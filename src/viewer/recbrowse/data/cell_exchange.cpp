@@ -50,13 +50,10 @@ std::string_view ToStringView(QByteArrayView bytes) {
 class PastedLines {
  public:
   explicit PastedLines(const QMimeData& clipboard)
-      : text_(clipboard.text().toUtf8().replace(',', '.')), lines_(Split(text_, '\n')) {
+      : text_(WithoutReadouts(clipboard.text().toUtf8().replace(',', '.'))), lines_(Split(text_, '\n')) {
     if (lines_.size() > 1) {
-      // Above the rows that a chart has copied, a lone "NaN" is the read-out of its cursor.
-      const bool has_columns = text_.contains('\t');
-      lines_.erase(lines_.begin(), std::ranges::find_if(lines_, [&](QByteArrayView line) {
-                     const auto number = formats::ParseTableNumber(ToStringView(line.trimmed()));
-                     return number && (!std::isnan(*number) || !has_columns || line.contains('\t'));
+      lines_.erase(lines_.begin(), std::ranges::find_if(lines_, [](QByteArrayView line) {
+                     return formats::ParseTableNumber(ToStringView(line.trimmed())).has_value();
                    }));
     }
     for (const QByteArrayView field : Fields(0)) filled_ << !field.isEmpty();
@@ -75,6 +72,13 @@ class PastedLines {
   }
 
  private:
+  /// A chart copies those of its cursor above its rows, with an empty line between. They may be bare numbers.
+  static QByteArray WithoutReadouts(const QByteArray& text) {
+    const qsizetype first_tab = text.indexOf('\t');
+    const qsizetype empty_line = first_tab < 0 ? -1 : text.lastIndexOf("\n\n", first_tab);
+    return empty_line < 0 ? text : text.sliced(empty_line + 2);
+  }
+
   static std::vector<QByteArrayView> Split(QByteArrayView text, char separator) {
     std::vector<QByteArrayView> pieces;
     for (qsizetype end; (end = text.indexOf(separator)) >= 0; text = text.sliced(end + 1)) {
