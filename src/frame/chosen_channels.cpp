@@ -109,7 +109,10 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
     // Beside a record only a twin may be listed of what a file names.
     const bool is_certain = choice.meant.number != 0 || !present.IsRecord();
     choice.is_in_place = !present.IsRecord() && !measured.has_left;
-    if (is_there && !measured.from_record && !measured.has_left) {
+    // A program that publishes ends the demonstration, and its result is nobody's choice either.
+    const bool awaits_modules = choice.meant.id == kUnknownChannelId && choice.in_use.id != kUnknownChannelId &&
+                                !choice.is_place_chosen && measured.is_result;
+    if (is_there && !awaits_modules && !measured.from_record && !measured.has_left) {
       choice.in_use = measured.Ref();
       if (choice.is_in_place) choice.place = index;
       // Also when its program has been started again: a twin that comes from now on does not take its place.

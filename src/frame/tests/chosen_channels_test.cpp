@@ -222,6 +222,10 @@ TEST(ChosenChannels, AreNoneOfTheDemonstrationWhenModulesCome) {
   ProgramOnAChannel chooser(demonstration);
   EXPECT_EQ(chooser.Pick(1, demonstration, demonstration), "Demo 2");
   EXPECT_EQ(chooser.Stored().id, kUnknownChannelId);
+  const ChannelList results({ResultOf("result", 40, 3)});
+  for (const ChannelList& list : {results, demonstration, results}) {
+    EXPECT_EQ(chooser.Place(list), list.Names().back()) << "A program that publishes ends the demonstration.";
+  }
   EXPECT_EQ(chooser.Place(live), "late");
 }
 
