@@ -207,6 +207,7 @@ class MainWindow : public QMainWindow, public TestSource {
   void CatchUp();
   void OnLawEvent(const LawEvent& event);
   void AskResume();
+  void RestoreRates();
   void DismissQuestion();
   void EndTest();
   JournalEntry OutputRateFailure() const;

@@ -130,7 +130,8 @@ void MainWindow::OnLawEvent(const LawEvent& event) {
       return AddJournalEntry({program_.wording.pause_pressed});
     case LawEvent::Kind::kResumed:
       ShowRunButtons(false);
-      return AddJournalEntry({program_.wording.pause_released});
+      AddJournalEntry({program_.wording.pause_released});
+      return RestoreRates();
     case LawEvent::Kind::kEnded:
       return EndTest();
   }
@@ -146,11 +147,15 @@ void MainWindow::AskResume() {
     if (answer != QMessageBox::Yes) return StopTest();
     AddJournalEntry({"Виброиспытания возобновляются"});
     OnResumedAfterAlarm();
-    // A module that has been away is back at other rates, and so are all after a record that was played.
-    if (generator_.IsPresent()) SetRates();
+    RestoreRates();
     TellLaw<ControlLaw>(&ControlLaw::Resume);
   });
   question_->open();
+}
+
+/// A module that has been away is back at other rates, and so are all after a record that was played.
+void MainWindow::RestoreRates() {
+  if (generator_.IsPresent()) SetRates();
 }
 
 void MainWindow::DismissQuestion() {

@@ -357,6 +357,19 @@ TEST_F(SweepWindow, TheOutputOfAModuleThatReplacesTheGeneratorsCanBeTaken) {
   EXPECT_EQ(client.IsFreeChanDac(0), 0) << "another program may want it";
 }
 
+TEST_F(SweepWindow, ATestGoesOnAtItsOwnRatesAfterAPauseThatChangedThem) {
+  Open();
+  OpenExample(1);
+  Press("start");
+  Press("pause");
+  ASSERT_TRUE(WaitForRow("Нажата"));
+  test::Client client;
+  client.SetFrequency(0, 50'000);
+  ASSERT_TRUE(test::WaitFor([&] { return client.Frequency(0) == 50'000; }));
+  Press("pause");
+  EXPECT_TRUE(test::WaitFor([&] { return client.Frequency(0) == 25'000; }));
+}
+
 TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   Open();
   OpenExample(1);
