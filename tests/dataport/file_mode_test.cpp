@@ -58,8 +58,11 @@ TEST(FileMode, AReaderIsBackOnItsChannelAfterARecordThatWasAskedForAsItLooked) {
 
   const qint64 server = test::ProcessesInHome("acqserver").at(0);
   ASSERT_TRUE(test::Suspend(server));
+  const auto time_and_scale = [&] { return std::pair(client.CurrentTime(1), client.Sense(1)); };
+  const auto live = time_and_scale();
   info.ReaderMode = server::PlaybackMode::kEnter;
   EXPECT_TRUE(reader.Follow()) << "The live list still stands.";
+  EXPECT_EQ(time_and_scale(), live);
   ::kill(server, SIGCONT);
   ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 2; }));
   EXPECT_FALSE(reader.Follow());

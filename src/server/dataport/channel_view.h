@@ -20,9 +20,9 @@ class ChannelView {
 
   bool Is(server::ChannelKind kind) const { return entry().Kind == kind; }
   /// Its facts come from a played file's header.
-  bool IsPlayed() const { return server::InFileMode(info_) && !server::IsPublished(entry().Kind); }
+  bool IsPlayed() const { return server::ListsRecord(info_) && !server::IsPublished(entry().Kind); }
   /// Its full scale is kept in a module's counts.
-  bool IsLive() const { return !server::InFileMode(info_) && !server::IsPublished(entry().Kind); }
+  bool IsLive() const { return !server::ListsRecord(info_) && !server::IsPublished(entry().Kind); }
 
  private:
   template <typename Record, std::size_t kCount>

@@ -195,11 +195,17 @@ inline bool InFileMode(const ServerInfoS& info) {
   return info.ReaderMode != PlaybackMode::kLive;
 }
 
+/// True while the list holds a record's channels: from some time after the player's request until shortly before the
+/// server is back on live data.
+inline bool ListsRecord(const ServerInfoS& info) {
+  return info.playback_channel_count > 0;
+}
+
 /// The rate by which list entry `channel` turns sample counts into seconds, for the server and its clients alike.
 inline float ChannelRateHz(const ServerInfoS& info, int channel) {
   const ChanEntryS& entry = info.ChanEntry[channel];
   double rate_hz = entry.Freq;
-  if (InFileMode(info)) {
+  if (ListsRecord(info)) {
     rate_hz = info.FileChan[channel].rate_hz;
   } else if (entry.Kind == ChannelKind::kAdc && entry.ModuleIndex >= 0 && entry.ModuleIndex < kMaxModules) {
     rate_hz = info.Module[entry.ModuleIndex].Info.adc_rate_hz;

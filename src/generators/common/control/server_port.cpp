@@ -41,7 +41,7 @@ MeasuringRange ServerPort::Range(ChannelId channel) {
 }
 
 std::optional<double> ServerPort::Time(ChannelId channel) {
-  // While a record is being opened or closed, the modules' channels are listed, but go by the record's rates.
+  // A record has a time of its own.
   const auto is_live = [this] { return data_.IsFileGPS() == 0; };
   if (!is_live()) return std::nullopt;
   const double time_zero_s = TimeZero();
