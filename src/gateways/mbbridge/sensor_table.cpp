@@ -108,10 +108,11 @@ bool SensorTable::MayMove(const Sensor& sensor, int node, Time now) {
     auto& [address, other] = item;
     if (&other == &sensor || address.node > last_node(node, sensor) || node > last_node(address.node, other))
       return false;
-    // One that has itself just moved away gives no data there any more.
+    // One that has itself just moved away gives no data there any more, and one that was unplugged while it was being
+    // read has only left its first steps.
     const SensorRecord* const channel = other.FirstUsableChannel();
-    return !channel ||
-           now - other.last_data < kShortestExchange + 2 * PollInterval(kind, channel->mode, channel->image.rate_hz);
+    if (!channel) return other.identity || other.lost_replies == 0;
+    return now - other.last_data < kShortestExchange + 2 * PollInterval(kind, channel->mode, channel->image.rate_hz);
   };
   return node >= 1 && node <= kLastNode && std::ranges::none_of(SensorsOf(sensor.address.interface), is_in_the_way);
 }

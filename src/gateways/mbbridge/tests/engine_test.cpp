@@ -493,6 +493,14 @@ TEST_F(EngineParts, ASensorTakesNeitherTheAddressOfOthersEventsNorThatOfAControl
                                       {8, 9, true}}) {
     EXPECT_EQ(sensors.MayMove(*sensors.Find({0, from}), to, clock.Now()), may) << from << " to " << to;
   }
+
+  // One that is unplugged while it is being read leaves its address free.
+  simulator::SmartSensor blinking(SensorSpec(12), clock);
+  for (std::optional next = replies.ProcessSensorReply(0, Ask(blinking, HeaderRead(12, 0))); next;) {
+    next->status = ModbusStatus::kNoReply;
+    next = replies.ProcessSensorReply(0, *next);
+  }
+  EXPECT_TRUE(sensors.MayMove(*sensors.Find({0, 2}), 12, clock.Now()));
 }
 
 /// Flips a bit of the samples in the next frame that it is told to damage.
