@@ -87,7 +87,11 @@ void MapService::BeginRead(std::optional<int> new_node) {
     ChangeState(map_, MapState::kReadRequested, MapState::kIdle);
     return;
   }
-  target->address.node = new_node.value_or(target->address.node);
+  if (new_node) {
+    target->address.node = *new_node;
+    // Until it is found there, another sensor could get the same address.
+    interfaces_[target->address.interface].nodes_to_probe.push_front(*new_node);
+  }
   if (target->IsBoard()) {
     const LineWord line = boards_.LineOf(target->address.interface);
     Finish(MapState::kReadRequested, {*target, BuildBoardPage({line.Baud(), line.Parity(), target->interface_serial})});

@@ -451,6 +451,8 @@ TEST_F(EngineParts, ANewAddressIsCommittedAtBothNodesAndOnlyWithTheSensorsIdenti
   service.FollowState();
   EXPECT_TRUE(Answer(sensor).isEmpty());
   EXPECT_EQ(map.done, 1) << "it is read back where it now is";
+  EXPECT_THAT(interfaces[0].nodes_to_probe, ElementsAre(9))
+      << "it is found there before another one can get the address";
 }
 
 TEST_F(EngineParts, ASensorGetsNoAddressWhereItWouldBeLost) {
