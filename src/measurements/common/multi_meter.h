@@ -75,6 +75,9 @@ class MultiMeter : public frame::Instrument<Settings> {
     std::optional<Reading> reading;
   };
 
+  /// The identity of the demonstration's first channel, which a file may name. No module's channel has it.
+  static constexpr std::int32_t kDemonstrationId = 0;
+
   MultiMeter(const frame::ProgramInfo& info, const MultiMeterTraits& traits)
       : frame::Instrument<Settings>(info), traits_(traits) {
     CreateRecords(1);
@@ -198,8 +201,13 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   std::optional<QByteArray> LoadParameters() override {
     const std::optional<QByteArray> block = frame::Instrument<Settings>::LoadParameters();
-    if (block) records_[current_].live_place = frame::FromBytes<Settings>(*block).channel;
-    return block;
+    if (!block) return block;
+    auto stored = frame::FromBytes<Settings>(*block);
+    records_[current_].live_place = stored.channel;
+    if constexpr (requires { stored.channel_id; }) {
+      if (stored.channel_id == kDemonstrationId) stored.channel_id = frame::kUnknownChannelId;
+    }
+    return frame::ToBytes(stored);
   }
 
   /// What the panel gets names live places, and so does what it sends, also beside a record. Its own block changes
@@ -324,12 +332,23 @@ class MultiMeter : public frame::Instrument<Settings> {
   /// Finds the records' channels in the present list. True when an engine cannot go on.
   bool FollowChannels() {
     for (int i = 0; i < std::ssize(records_); ++i) {
+      LeaveDemonstration(records_[i]);
       if (records_[i].live && !this->channels().IsRecord()) TurnToLiveChannel(i);
     }
     this->multi_reader().ResolveChannels();
     bool disturbed = false;
     for (int i = 0; i < std::ssize(records_); ++i) disturbed |= LookAtChannel(i);
     return disturbed;
+  }
+
+  /// The server's demonstration stands in for modules that are still to come, and is nobody's choice.
+  void LeaveDemonstration(Record& record) {
+    const int place = this->channels().StandIn(record.live_place);
+    const frame::ChannelInfo& input = this->channels()[place];
+    const bool is_module = !input.own && !input.is_result && !input.is_away && !input.is_demonstration;
+    if (!record.channel.is_demonstration || !is_module || this->channels().IsRecord()) return;
+    record.live.emplace();
+    record.live_place = place;
   }
 
   void TurnToLiveChannel(int index) {

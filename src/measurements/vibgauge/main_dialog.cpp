@@ -36,7 +36,7 @@ std::optional<QByteArray> MainDialog::LoadParameters() {
   if (!block) return block;
   auto stored = platform::FromBytes<Settings>(*block);
   for (const auto& [index, id] : frame::LoadChannels(SettingsPath())) {
-    if (index == stored.channel) stored_id_ = id;
+    if (index == stored.channel && id != kDemonstrationId) stored_id_ = id;
   }
   if (channels()[stored.channel].id != stored_id_) {
     stored.channel = channels().Find(stored_id_).value_or(stored.channel);

@@ -386,5 +386,20 @@ TEST_F(Dcgauge, ServesManyChannelsForAHostAndASlowOneHoldsNobodyUp) {
   EXPECT_EQ(window.Text("value"), "5.0000");
 }
 
+TEST(DcgaugeChannel, IsTheModulesWhenTheyComeAfterTheDemonstration) {
+  const Rig rig(std::vector<RigModule>{});
+  const Client keeps_the_server;
+  std::optional<RunningDialog<MainDialog>> closed(std::in_place);
+  const RunningDialog<MainDialog> open;
+  const auto both_measure = [&](const QString& name) {
+    return WaitFor([&] { return open.windowTitle().endsWith(name) && closed->windowTitle().endsWith(name); });
+  };
+  ASSERT_TRUE(both_measure("Demo 1"));
+  closed.reset();
+  rig.Rewrite({.inputs = {Dc(1)}, .channels = {{"Tank"}}});
+  closed.emplace();
+  EXPECT_TRUE(both_measure("Tank"));
+}
+
 }  // namespace
 }  // namespace qelora::dcgauge

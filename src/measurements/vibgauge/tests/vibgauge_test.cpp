@@ -559,5 +559,20 @@ TEST_F(Vibgauge, AnAlarmPressesControlSpaceOnTheDesktopEvenWhileTheModuleOfItsCo
   EXPECT_EQ(strokes.Next(4, std::chrono::seconds(10)), (std::vector{kControl, kSpace, -kControl, -kSpace}));
 }
 
+class VibgaugeStart : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, VibgaugeStart, testing::Bool());
+
+TEST_P(VibgaugeStart, BeforeAnyModuleIsNoChoiceOfTheDemonstration) {
+  const bool is_closed_meanwhile = GetParam();
+  const Rig rig(std::vector<RigModule>{});
+  const Client keeps_the_server;
+  std::optional<RunningDialog<MainDialog>> window(std::in_place);
+  RunEventsFor(std::chrono::milliseconds(500));
+  if (is_closed_meanwhile) window.reset();
+  rig.Rewrite({.inputs = {Sine(50, 1)}, .channels = {{"Pump", "g", 0.1}}});
+  if (is_closed_meanwhile) window.emplace();
+  EXPECT_TRUE(WaitFor([&] { return window->windowTitle().endsWith("Pump"); }));
+}
+
 }  // namespace
 }  // namespace qelora::vibgauge
