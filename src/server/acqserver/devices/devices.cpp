@@ -519,7 +519,7 @@ void Devices::NoteTaken() {
     const ChannelRings* const listed = run.FirstListed();
     if (!run.stream || !listed) continue;
     const Module& module = modules_.adc[index];
-    const TakenSample next(module.info, run.stream->NextWord(), UptimeOf(*listed) + run.late_s);
+    const TakenSample next(module.info, run.stream->NextWord(), UptimeOf(*listed) + run.late_s, UptimeAt(run.read_at));
     taken_.insert_or_assign(module, next);
   }
 }

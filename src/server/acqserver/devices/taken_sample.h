@@ -12,11 +12,11 @@ namespace qelora::acqserver {
 /// later ones are found by it. All moments are by `UptimeSeconds`.
 class TakenSample {
  public:
-  /// The one at `word`, which was taken at `uptime_s`. The block is that by which the ring was read last.
-  TakenSample(const qxadc::DeviceInfoBlock& block, int word, double uptime_s);
+  /// The one at `word`, which was taken at `uptime_s`. The block is that by which the ring was read last, at `read_s`.
+  TakenSample(const qxadc::DeviceInfoBlock& block, int word, double uptime_s, double read_s);
 
-  /// The sample that is taken at `uptime_s`, by the ADC's block of `now_s`. Empty when the ADC has begun anew since, or
-  /// is about to write over it.
+  /// The sample that is taken at `uptime_s`, by the ADC's block of `now_s`. Empty when the ADC has begun anew since, is
+  /// about to write over it, or had strayed from the time by its own clock.
   std::optional<RingPlace> PlaceAt(double uptime_s, const qxadc::DeviceInfoBlock& block, double now_s) const;
 
  private:
@@ -24,6 +24,7 @@ class TakenSample {
   double uptime_s_;
   std::int64_t sampled_;  ///< How many words had come since the ADC's start.
   std::int64_t count_;    ///< How many of them lie before it.
+  bool has_strayed_;
 };
 
 }  // namespace qelora::acqserver

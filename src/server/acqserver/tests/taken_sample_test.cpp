@@ -18,7 +18,7 @@ qxadc::DeviceInfoBlock HasSampled(int words) {
 }
 
 TEST(TakenSample, LeadsToLaterOnesAlsoWhereTheAdcHasGoneOnMeanwhile) {
-  const TakenSample taken(HasSampled(515'000), 10'000, 100);  // 5000 words had yet to be read.
+  const TakenSample taken(HasSampled(515'000), 10'000, 100, 100.1);  // 5000 words had yet to be read.
   const struct {
     const char* what;
     double now_s;
@@ -36,6 +36,13 @@ TEST(TakenSample, LeadsToLaterOnesAlsoWhereTheAdcHasGoneOnMeanwhile) {
     if (!place) continue;
     EXPECT_EQ(place->word, word) << what;
     EXPECT_EQ(place->count, 530'000) << what;
+  }
+}
+
+TEST(TakenSample, LeadsNowhereOnceTheAdcsClockHasStrayed) {
+  for (const double strayed_s : {-0.3, 0.3}) {
+    const TakenSample taken(HasSampled(515'000), 10'000, 100, 100.1 + strayed_s);
+    EXPECT_FALSE(taken.PlaceAt(100.4, HasSampled(530'000), 100.4)) << strayed_s;
   }
 }
 
