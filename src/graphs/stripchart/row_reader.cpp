@@ -164,14 +164,7 @@ std::optional<double> RowReader::NewestTime(int row) {
     scaled->second = std::min(scaled->second, time_s);
   }
   if (present != plan_.rows[row] || !port().IsInService(channel.index()) || time_s < 0) return std::nullopt;
-  return is_for_record_ || !IsOutdated(channel.index(), time_s) ? std::optional(time_s) : std::nullopt;
-}
-
-bool RowReader::IsOutdated(int channel, double time_s) const {
-  // Another computer's clock may be ahead. By less than 90 s, the server takes a published channel's times for true.
-  constexpr double kMostAheadS = 100;
-  const double strayed_s = port().StartTimeByClock(channel) - port().StartTimeByClock();
-  return time_s + strayed_s > std::max(port().WorkingTime(), 0.0) + kMostAheadS;
+  return time_s;
 }
 
 std::map<std::int32_t, double>::iterator RowReader::ScaledTime(int row) {

@@ -42,8 +42,6 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   std::optional<double> LiveStart() const { return is_for_record_ ? std::nullopt : std::optional(0.0); }
   void NoteRecorded(double time_s);
 
-  /// Whether a live channel has yet to follow a time that was set back.
-  bool IsOutdated(int channel, double time_s) const;
   /// Of the row's channel in `scaled_s_`.
   std::map<std::int32_t, double>::iterator ScaledTime(int row);
 

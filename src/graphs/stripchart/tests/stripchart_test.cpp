@@ -191,7 +191,7 @@ TEST(Stripchart, AnUnpluggedRowShowsNoDataAndEveryRowKeepsItsChannel) {
   std::optional<test::Publisher> leaving(std::in_place, "leaving", 100);
   test::Publisher staying("staying", 100);
   ASSERT_EQ(client.WaitForChannel("staying"), 3);
-  staying.Append(std::vector(100 * 25, 77.0f));
+  staying.Append(std::vector(100 * 300, 77.0f));
   ASSERT_TRUE(client.WaitForLevel("staying", 10, 77, 0));
 
   Program program;
@@ -362,10 +362,10 @@ TEST(Stripchart, ARowGoesOnWhenItsChannelsTimeIsSetBack) {
   SetRows(settings, {{channel, Kind::kDc}}, 0.1);
   std::atomic<float> latest = 0;
   RowReader reader(client, [&](const IntervalPoints& points) { latest = points.values[0]; });
-  sensor.PutData(0, 25, std::vector(10, 1000.f));
-  client.WaitUntil(channel, 25);
+  sensor.PutData(0, 50'000, std::vector(10, 1000.f));
+  client.WaitUntil(channel, 50'000);
   reader.Start(settings, frame::ChannelList::Read(client));
-  for (const auto& [first_s, level] : {std::pair(25, 1000.f), {1, 2000.f}}) {
+  for (const auto& [first_s, level] : {std::pair(50'000, 1000.f), {1, 2000.f}}) {
     double end_s = first_s;
     const auto is_recorded = [&] {
       sensor.PutData(0, end_s += 0.1, std::vector(10, level));
@@ -375,37 +375,26 @@ TEST(Stripchart, ARowGoesOnWhenItsChannelsTimeIsSetBack) {
   }
 }
 
-TEST(Stripchart, AChannelThatHasYetToFollowATimeSetBackHoldsNoOtherUp) {
-  const test::Rig rig({.inputs = {test::Dc(1)}});
-  test::Client client;
-  test::Publisher result("Result", 100);
-  const int channel = client.WaitForChannel("Result");
-  result.PutData(0, 50'000, std::vector(10, 1000.f));
-  client.WaitUntil(channel, 50'000);
-  Settings settings;
-  SetRows(settings, {{0, Kind::kDc}, {channel, Kind::kDc}}, 0.1);
-  std::atomic<float> latest = 0;
-  RowReader reader(client, [&](const IntervalPoints& points) { latest = points.values[0]; });
-  reader.Start(settings, frame::ChannelList::Read(client));
-  EXPECT_TRUE(WaitFor([&] { return std::abs(latest - 1000) < 1; }));
-}
-
-TEST(Stripchart, ChannelsOfAComputerWhoseClockIsAheadAreRecorded) {
+TEST(Stripchart, ChannelsOfAComputerWhoseClockIsAheadAreRecordedAtOnce) {
   const test::Rig rig({.inputs = {test::Dc(1)}});
   test::Client client;
   test::Publisher fetched("Fetched", 100);
+  ASSERT_EQ(fetched.SetStatus(0, server::FetchedKind(static_cast<int>(dataport::ChannelKind::kAdc))), 0);
   const int channel = client.WaitForChannel("Fetched");
-  for (const double ahead_s : {60, 120}) {
-    const auto feed = [&] { fetched.PutData(0, client.WorkingTime() + ahead_s, std::vector(10, 1000.f)); };
-    feed();
-    client.WaitUntil(channel, ahead_s);
-    Settings settings;
-    SetRows(settings, {{channel, Kind::kDc}}, 0.1);
-    std::atomic<float> latest = 0;
-    RowReader reader(client, [&](const IntervalPoints& points) { latest = points.values[0]; });
-    reader.Start(settings, frame::ChannelList::Read(client));
-    EXPECT_TRUE(WaitFor([&] { return feed(), latest == 1000; })) << ahead_s;
-  }
+  fetched.Skip(100 * 3600);
+  client.WaitUntil(channel, fetched.Append(std::vector(200, 1000.f)));
+  Settings settings;
+  SetRows(settings, {{channel, Kind::kDc}}, 0.1);
+  std::atomic<float> first = 0;
+  RowReader reader(client, [&](const IntervalPoints& points) {
+    if (first == 0) first = points.values[0];
+  });
+  reader.Start(settings, frame::ChannelList::Read(client));
+  EXPECT_TRUE(WaitFor([&] {
+    fetched.Append(std::vector(10, 1000.f));
+    return first != 0;
+  }));
+  EXPECT_EQ(first, 1000);
 }
 
 TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
