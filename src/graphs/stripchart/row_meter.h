@@ -23,7 +23,8 @@ struct RowPlan {
   float reference = 1;  ///< The level of 0 dB.
   float shift = 0;
 
-  bool operator==(const RowPlan&) const = default;
+  /// Rounding of the levels aside.
+  bool operator==(const RowPlan& other) const;
 };
 
 /// The cosine of the reference frequency that began at time zero, for all rows of one sampling rate.

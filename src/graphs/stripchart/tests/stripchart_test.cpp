@@ -375,6 +375,32 @@ TEST(Stripchart, ARowGoesOnWhenItsChannelsTimeIsSetBack) {
   }
 }
 
+TEST(Stripchart, AnIntervalGoesOnWhenASensitivityChangesInItsLastDigit) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  test::Publisher source("Source", 100, "mV", 32'768);
+  const int channel = client.WaitForChannel("Source");
+  client.WaitUntil(channel, source.Append(std::vector(100, 1000.f)));
+  Settings settings;
+  SetRows(settings, {{channel, Kind::kDc}}, 10);
+  std::atomic<float> first = 0;
+  RowReader reader(client, [&](const IntervalPoints& points) {
+    if (first == 0) first = points.values[0];
+  });
+  reader.Start(settings, frame::ChannelList::Read(client));
+  client.WaitUntil(channel, source.Append(std::vector(500, 1000.f)));
+  QTest::qWait(200);
+  const float range = std::nextafter(32'768.f, 0.f);
+  source.VrtChnInfo(0, "Source", "mV", 100, range, 1, 0.001f);
+  ASSERT_TRUE(WaitFor([&] { return client.MaxLevel(channel) == range; }));
+  client.WaitUntil(channel, source.Append(std::vector(100, 1000.f)));
+  QTest::qWait(200);
+  reader.Start(settings, frame::ChannelList::Read(client));
+  client.WaitUntil(channel, source.Append(std::vector(500, 2000.f)));
+  EXPECT_TRUE(WaitFor([&] { return first != 0; }, std::chrono::seconds(5))) << "it has begun anew";
+  EXPECT_NEAR(first, 1400, 100);
+}
+
 TEST(Stripchart, ChannelsOfAComputerWhoseClockIsAheadAreRecordedAtOnce) {
   const test::Rig rig({.inputs = {test::Dc(1)}});
   test::Client client;
