@@ -204,12 +204,14 @@ void MainWindow::SwitchGenerator(const std::optional<GENERATORINFO>& output) {
   SetUpGenerator();
 }
 
-void MainWindow::SetRates() {
+void MainWindow::SetRates(const Rates& rates) {
   if (IsRecordOpen()) return;  // Its rates would be taken for the module's.
-  NoteRateChange(generator_.SetOutputRate(), "Частота дискретизации генератора установлена 100 кГц",
-                 OutputRateFailure());
-  NoteRateChange(generator_.SetInputRate(), "Частота дискретизации измерительных каналов установлена 25 кГц",
-                 InputRateFailure());
+  NoteRateChange(generator_.SetOutputRate(rates.output_hz),
+                 "Частота дискретизации генератора установлена " + RateText(rates.output_hz),
+                 OutputRateFailure(rates.output_hz));
+  NoteRateChange(generator_.SetInputRate(rates.input_hz),
+                 "Частота дискретизации измерительных каналов установлена " + RateText(rates.input_hz),
+                 InputRateFailure(rates.input_hz));
 }
 
 void MainWindow::SetUpGenerator() {

@@ -175,7 +175,7 @@ class MainWindow : public QMainWindow, public TestSource {
   void ListenForEmergencyKey();
   void KeepStopWithinReach(QObject* watched, QEvent* event);
   void SwitchGenerator(const std::optional<GENERATORINFO>& output);
-  void SetRates();
+  void SetRates(const Rates& rates = {});
   void SetUpGenerator();
   void Tick();
   /// The server then lists the record in place of its modules, whose outputs stand still.
@@ -210,8 +210,8 @@ class MainWindow : public QMainWindow, public TestSource {
   void RestoreRates();
   void DismissQuestion();
   void EndTest();
-  JournalEntry OutputRateFailure() const;
-  JournalEntry InputRateFailure() const;
+  JournalEntry OutputRateFailure(double rate_hz = kOutputRateHz) const;
+  JournalEntry InputRateFailure(double rate_hz = kInputRateHz) const;
 
   const Program program_;
   dataport::CDataportCtrl data_;

@@ -153,9 +153,10 @@ void MainWindow::AskResume() {
   question_->open();
 }
 
-/// A module that has been away is back at other rates, and so are all after a record that was played.
+/// A module that has been away is back at other rates, and so are all after a record that was played. The law reckons
+/// with those of its start, at which another program may have kept the module from taking the usual ones.
 void MainWindow::RestoreRates() {
-  if (generator_.IsPresent()) SetRates();
+  if (generator_.IsPresent()) SetRates(host_.port()->HeldRates());
 }
 
 void MainWindow::DismissQuestion() {
@@ -178,13 +179,13 @@ void MainWindow::ReloadResultWindows() {
   }
 }
 
-JournalEntry MainWindow::OutputRateFailure() const {
-  return {"Ошибка! Невозможно установить частоту генератора 100 кГц!", program_.rate_failure_color,
+JournalEntry MainWindow::OutputRateFailure(double rate_hz) const {
+  return {"Ошибка! Невозможно установить частоту генератора " + RateText(rate_hz) + '!', program_.rate_failure_color,
           program_.clauses.output_rate};
 }
 
-JournalEntry MainWindow::InputRateFailure() const {
-  return {"Ошибка! Невозможно установить частоту канала 25 кГц!", program_.rate_failure_color,
+JournalEntry MainWindow::InputRateFailure(double rate_hz) const {
+  return {"Ошибка! Невозможно установить частоту канала " + RateText(rate_hz) + '!', program_.rate_failure_color,
           program_.clauses.input_rate};
 }
 

@@ -62,6 +62,10 @@ Generator::RateChange ChangeRate(const GENERATORINFO& output, int (*set)(int, in
 
 }  // namespace
 
+QString RateText(double rate_hz) {
+  return QString::number(rate_hz / 1000) + " кГц";
+}
+
 std::vector<GENERATORINFO> Generator::List() const {
   std::vector<GENERATORINFO> outputs;
   for (int dac_channel = 0; dac_channel < port_.MaxQuanChanDac(); ++dac_channel) {
@@ -151,15 +155,14 @@ QString Generator::ModuleText() const {
   return platform::ReadField(model) + ' ' + QString::number(serial);
 }
 
-Generator::RateChange Generator::SetOutputRate() {
+Generator::RateChange Generator::SetOutputRate(double rate_hz) {
   if (!held_) return RateChange::kNotNeeded;
-  return ChangeRate(*held_, qxadc::QxSetFreqDAC, kOutputRateHz,
-                    [this] { return port_.FrequencyDac(held_->dac_channel); });
+  return ChangeRate(*held_, qxadc::QxSetFreqDAC, rate_hz, [this] { return port_.FrequencyDac(held_->dac_channel); });
 }
 
-Generator::RateChange Generator::SetInputRate() {
+Generator::RateChange Generator::SetInputRate(double rate_hz) {
   if (!held_) return RateChange::kNotNeeded;
-  return ChangeRate(*held_, qxadc::QxSetFreqADC, kInputRateHz, [this] { return InputRate(); });
+  return ChangeRate(*held_, qxadc::QxSetFreqADC, rate_hz, [this] { return InputRate(); });
 }
 
 float Generator::InputRate() const {

@@ -12,9 +12,20 @@ class CDataportCtrl;
 
 namespace qelora::shaker {
 
-/// The rates at which tests run.
+/// The rates at which tests run, unless the module does not take them.
 inline constexpr double kOutputRateHz = 100'000;
 inline constexpr double kInputRateHz = 25'000;
+
+/// A module's.
+struct Rates {
+  double output_hz = kOutputRateHz;
+  double input_hz = kInputRateHz;
+
+  bool operator==(const Rates&) const = default;
+};
+
+/// As "100 кГц".
+QString RateText(double rate_hz);
 
 /// An output of a supported module.
 struct GENERATORINFO {
@@ -56,8 +67,8 @@ class Generator {
   QString ModuleText() const;
 
   // Each sets the module's rate unless it is right, and waits until the server has taken it up.
-  RateChange SetOutputRate();
-  RateChange SetInputRate();
+  RateChange SetOutputRate(double rate_hz);
+  RateChange SetInputRate(double rate_hz);
 
  private:
   bool IsAnyAway() const;

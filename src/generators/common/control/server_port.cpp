@@ -18,7 +18,7 @@ ServerPort::ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& p
       time_zeros_(data.TimeZeros()) {}
 
 void ServerPort::HoldSettings(const std::vector<CHANNELINFO>& rows) {
-  held_rates_hz_ = {OutputRate(), Rate(echo_)};
+  held_rates_ = {OutputRate(), Rate(echo_)};
   held_sensors_.clear();
   for (const CHANNELINFO& row : rows) {
     if (!row.IsSensor()) continue;
@@ -129,7 +129,7 @@ bool ServerPort::HasHeldSettings(ChannelId channel, int index) const {
 }
 
 bool ServerPort::HasHeldOutputRates() {
-  return !held_rates_hz_ || *held_rates_hz_ == std::pair(OutputRate(), Rate(echo_));
+  return !held_rates_ || *held_rates_ == Rates{OutputRate(), Rate(echo_)};
 }
 
 }  // namespace qelora::shaker

@@ -27,6 +27,8 @@ class ServerPort : public Port {
   /// For the test that is about to begin, while no other thread uses the port. A law reckons with the rates, units and
   /// sensitivities of its start, so a sensor is not read, and the output not written, while theirs are other than now.
   void HoldSettings(const std::vector<CHANNELINFO>& rows);
+  /// Of the output's module at that start.
+  Rates HeldRates() const { return held_rates_.value_or(Rates()); }
 
   double Rate(ChannelId channel) override;
   std::optional<double> Time(ChannelId channel) override;
@@ -64,8 +66,7 @@ class ServerPort : public Port {
   const int dac_channel_;
   const ChannelId echo_;
   std::map<ChannelId, SensorSettings> held_sensors_;
-  /// Of the output and of its echo.
-  std::optional<std::pair<double, double>> held_rates_hz_;
+  std::optional<Rates> held_rates_;
   std::mutex time_mutex_;  ///< Of the next three.
   std::uint32_t time_zeros_;
   double time_zero_s_ = 0;

@@ -370,6 +370,32 @@ TEST_F(SweepWindow, ATestGoesOnAtItsOwnRatesAfterAPauseThatChangedThem) {
   EXPECT_TRUE(test::WaitFor([&] { return client.Frequency(0) == 25'000; }));
 }
 
+TEST_F(SweepWindow, ATestThatAnotherProgramKeptFromItsUsualRatesGoesOnAtThoseOfItsStart) {
+  const test::RigModule module = test::StandardShaker();
+  Open({module});
+  OpenExample(1);
+  test::Client client;
+  client.SetFrequency(0, 50'000);
+  ASSERT_TRUE(test::WaitFor([&] { return client.Frequency(0) == 50'000; }));
+  test::Process other("module_peer");
+  for (const char* command : {"open", "exclusive"}) {
+    other.WriteLine(command);
+    ASSERT_EQ(other.ReadLine(), "0");
+  }
+  Press("start");
+  ASSERT_TRUE(window_->IsRunning());
+  other.Kill();
+  Press("pause");
+  ASSERT_TRUE(WaitForRow("Нажата"));
+  News();
+  Press("pause");
+  ASSERT_TRUE(WaitForRow("Отжата"));
+  const double resumed_s = test::TraceClock();
+  const auto drives = [&] { return test::Trace(module).OutputBetween(0, resumed_s, test::TraceClock()).Peak() > 0; };
+  EXPECT_TRUE(test::WaitFor(drives));
+  EXPECT_EQ(client.Frequency(0), 50'000);
+}
+
 TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   Open();
   OpenExample(1);

@@ -33,7 +33,7 @@ TEST(Generator, LeavesAloneAModuleThatHasTakenTheNumberOfItsOwn) {
   double factor = 0;
   EXPECT_EQ(qxadc::QxGetAttenDAC(15, 0, 0, &factor), qxadc::kOk);
   EXPECT_EQ(factor, 1);
-  EXPECT_EQ(generator.SetOutputRate(), Generator::RateChange::kFailed);
+  EXPECT_EQ(generator.SetOutputRate(kOutputRateHz), Generator::RateChange::kFailed);
   double rate_hz = 0;
   EXPECT_EQ(qxadc::QxGetFreqDAC(15, 0, &rate_hz), qxadc::kOk);
   EXPECT_EQ(rate_hz, 50'000);
