@@ -16,6 +16,8 @@ namespace qelora::formats {
 
 inline constexpr char kSensorMapName[] = "MyDataVinto";
 inline constexpr char kEventMapName[] = "MyEventChannelsVinto";
+/// The mutex that mbbridge holds while it serves them.
+inline constexpr char kSensorBridgeMutex[] = "MBBRIDGE";
 
 /// Boards and gateways together.
 inline constexpr int kMostInterfaces = 27;

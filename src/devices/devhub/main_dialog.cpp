@@ -200,6 +200,7 @@ void CDevhubDlg::ShowProperties() {
   const bool is_confirmed = CPropertiesDlg(*node, this).exec() == QDialog::Accepted;
   is_editing_ = false;
   if (is_confirmed) crawler_.unsaved().Confirm();
+  if (is_confirmed && node->sensor) confirmed_sensor_ = node->sensor;
   const bool has_unsaved = crawler_.unsaved().HasUnsaved();  // After Cancel the steps of a gain.
   if (!has_unsaved) known_modules_.clear();
   if (std::exchange(save_is_waiting_, false)) SaveDevicesConfig();

@@ -74,6 +74,8 @@ class CDevhubDlg : public QDialog {
   bool is_editing_ = false;
   bool save_is_waiting_ = false;
   std::weak_ptr<object> identified_;
+  /// Tells when it has not taken what was confirmed, also if its row is gone by then.
+  std::shared_ptr<vinto::device> confirmed_sensor_;
 };
 
 }  // namespace qelora::devhub

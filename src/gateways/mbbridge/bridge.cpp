@@ -17,7 +17,6 @@
 namespace qelora::mbbridge {
 namespace {
 
-constexpr char kBridgeInstance[] = "MBBRIDGE";
 constexpr std::chrono::milliseconds kPushPeriod{150};
 
 /// The real boards and adapters, unless a rig or a dry run stands in for the world.
@@ -55,7 +54,7 @@ class Bridge {
   /// place is free, we look whether that has happened.
   void Run() {
     while (!is_closed_ && !IsServerGone()) {
-      const auto instance = platform::NamedMutex::TryLock(kBridgeInstance);
+      const auto instance = platform::NamedMutex::TryLock(formats::kSensorBridgeMutex);
       if (!instance) return;
       Serve();
     }

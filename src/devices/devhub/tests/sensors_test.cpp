@@ -101,23 +101,33 @@ TEST(SmartSensor, TellsOfAnEditThatTheSensorDoesNotHoldAfterwards) {
   hub.Row("Один (2)");
   const auto bridge = static_cast<pid_t>(test::ProcessesInHome("mbbridge").value(0));
   formats::SensorMap::Area held{};
-  hub.Edit("Один (2)", "ok", [&](QWidget& dialog) {
-    QWidget& page = Page(dialog, "Настройки");
-    held = map->values;
-    ::kill(bridge, SIGSTOP);  // The test answers in its place.
-    Retype(Control(page, "Примечание"), "Цех 5");
-  });
-  EXPECT_EQ(map->State(), formats::MapState::kWriteRequested);
+  const auto confirm = [&](const QString& note) {
+    hub.Edit("Один (2)", "ok", [&](QWidget& dialog) {
+      QWidget& page = Page(dialog, "Настройки");
+      held = map->values;
+      ::kill(bridge, SIGSTOP);  // The test answers in its place.
+      Retype(Control(page, "Примечание"), note);
+    });
+    EXPECT_EQ(map->State(), formats::MapState::kWriteRequested);
+  };
+  QString told;
+  const auto is_told = [&] { return !(told = TakeMessage(hub)).isEmpty(); };
+
+  confirm("Цех 5");
+  hub.Give("refresh");  // The tree is forgotten, but not the edit.
   map->values = held;
   map->done = 1;
   map->State() = formats::MapState::kIdle;
-  QString told;
-  EXPECT_TRUE(test::WaitFor([&] { return !(told = TakeMessage(hub)).isEmpty(); }));
+  EXPECT_TRUE(test::WaitFor(is_told));
   EXPECT_EQ(told, "Датчик не принял параметры: Примечание");
-  hub.Give("refresh");
   hub.Row("Один (2)");
   EXPECT_EQ(map->done, 1) << "a look at the boards takes no answer away";
   ::kill(bridge, SIGCONT);
+
+  confirm("Цех 6");
+  ::kill(bridge, SIGKILL);
+  EXPECT_TRUE(test::WaitFor(is_told));
+  EXPECT_EQ(told, "Датчик не подтвердил запись параметров.");
 }
 
 TEST(SmartSensor, ADialogClosesAtOnceWhenTheBridgeHasDiedDuringItsRead) {

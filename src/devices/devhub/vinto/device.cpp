@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/mutex_probe.h"
 #include "platform/text.h"
 #include "platform/waiting.h"
 
@@ -78,12 +79,15 @@ void device::CheckWrite(const formats::SensorMap::Area& wanted, const std::stop_
     return each.type() != formats::FieldType::kTime && !std::ranges::equal(each.In(wanted), each.In(values_)) &&
            !std::ranges::equal(each.In(wanted), each.In(map_->values));
   };
-  if (wanted == values_ || !WaitUnlessStopped([&] { return map_->State() == MapState::kIdle; }, stop)) return;
+  const auto is_idle = [&] { return map_->State() == MapState::kIdle; };
+  // An mbbridge that has ended never answers.
+  const auto is_over = [&] { return is_idle() || !platform::IsMutexHeld(formats::kSensorBridgeMutex); };
+  if (wanted == values_ || !WaitUnlessStopped(is_over, stop)) return;
   // Somebody else's request has taken the place of this one.
-  if (std::atomic_ref(map_->channel) != channel_number_ || (is_board() && std::atomic_ref(map_->interface) != index_)) {
-    return;
-  }
-  if (std::atomic_ref(map_->done) == 0) {
+  const bool is_another =
+      std::atomic_ref(map_->channel) != channel_number_ || (is_board() && std::atomic_ref(map_->interface) != index_);
+  if (is_idle() && is_another) return;
+  if (!is_idle() || std::atomic_ref(map_->done) == 0) {
     emit Refused("Датчик не подтвердил запись параметров.");
     return;
   }
