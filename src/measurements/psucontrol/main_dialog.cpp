@@ -141,24 +141,37 @@ void MainDialog::OnFound(const std::optional<QString>& model) {
 void MainDialog::OnMeterUpdate(const Snapshot& snapshot) {
   known_ = snapshot;
   ShowState();
-  if (mode_ == Mode::kLimits) return;
+  if (mode_ == Mode::kLimits) return ShowLimits();
   ShowValues(known_.readings);
   unit().SendResults(ReportOf(known_));
 }
 
 void MainDialog::ToggleLimitMode() {
   if (mode_ != Mode::kLimits) {
-    ShowValues(known_.state.limits);
+    for (const Quantity quantity : kQuantities) offered_limits_[quantity] = indicators_[quantity]->Value();
+    ShowLimits();
     return SetMode(Mode::kLimits);
   }
   for (const Quantity quantity : kQuantities) {
     float& limit = known_.state.limits[quantity];
-    limit = WithinRange(quantity, indicators_[quantity]->Value());
+    if (IsEdited(quantity)) limit = WithinRange(quantity, indicators_[quantity]->Value());
     worker_->Want({Setting{quantity}, limit});
   }
   SetMode(Mode::kReadings);
   // Else the limits would pass for readings until the supply answers.
   ShowValues(known_.readings);
+}
+
+bool MainDialog::IsEdited(Quantity limit) const {
+  return indicators_[limit]->Value() != offered_limits_[limit];
+}
+
+void MainDialog::ShowLimits() {
+  for (const Quantity quantity : kQuantities) {
+    if (IsEdited(quantity)) continue;
+    indicators_[quantity]->SetValue(known_.state.limits[quantity]);
+    offered_limits_[quantity] = indicators_[quantity]->Value();
+  }
 }
 
 void MainDialog::SetMode(Mode mode) {

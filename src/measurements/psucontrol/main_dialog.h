@@ -41,6 +41,9 @@ class MainDialog : public frame::Instrument<Settings> {
   void OnFound(const std::optional<QString>& model);
   void OnMeterUpdate(const Snapshot& snapshot);
   void ToggleLimitMode();
+  bool IsEdited(Quantity limit) const;
+  /// The host may change a limit while the user edits others.
+  void ShowLimits();
   void SetMode(Mode mode);
   void ShowValues(const Values& values);
   void ShowState();
@@ -56,6 +59,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   Mode mode_ = Mode::kSearching;
   Snapshot known_;
+  Values offered_limits_{};  ///< As the indicators have shown them for editing.
   frame::ResultQueue<std::optional<QString>> found_{frame::Delivery::kLatest, this, &MainDialog::OnFound};
   frame::ResultQueue<Snapshot> updates_{frame::Delivery::kLatest, this, &MainDialog::OnMeterUpdate};
   std::optional<Worker> worker_;

@@ -15,6 +15,7 @@
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
 #include "support/process.h"
+#include "support/remote/remote_window.h"
 #include "support/suspend.h"
 
 namespace qelora::psucontrol {
@@ -378,6 +379,24 @@ TEST(Psucontrol, SwitchesNothingOnAfterItHasStoodStillInTheMidstOfThat) {
     EXPECT_TRUE(WaitFor([&] { return supply.Changes().last() == "OUT0"; }));
     EXPECT_EQ(supply.Changes().count(switching), 1) << switching.toStdString();
   }
+}
+
+TEST(Psucontrol, LeavesALimitThatTheUserHasNotEditedAsTheHostHasSetIt) {
+  SimulatedSupply supply("COM1");
+  const RemoteWindow::Reach reach;
+  HostedProgram program("psucontrol");
+  program.SetParam(0, 7.125);
+  ASSERT_TRUE(WaitFor([&] { return supply.Setting("VSET1") == 7.125; }));
+  ASSERT_TRUE(program.ShowUnit(true));
+  RemoteWindow window(program.ProcessId());
+  window.Press("limits");
+  window.Enter("current1", "0,5");
+  program.SetParam(1, -5);
+  EXPECT_TRUE(window.WaitForText("voltage2", "-5"));
+  window.Press("limits");
+  ASSERT_TRUE(WaitFor([&] { return supply.Setting("ISET1") == 0.5; }));
+  EXPECT_EQ(supply.Setting("VSET1"), 7.125) << "the indicator has no more digits than 7.12";
+  EXPECT_EQ(supply.Setting("VSET2"), 5);
 }
 
 TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
