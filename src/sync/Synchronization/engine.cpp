@@ -166,6 +166,7 @@ void Engine::NoteAnswer(Source& source) {
 void Engine::ArmIfReady(Await await) {
   const Source& recorded = sources_[settings_.record_source_row];
   if (!timed_start_.IsPending() || !recorded.synchronised || recorded.failed) return;
+  if (port_.IsFileGPS()) return;  // The server would look at it after the record, when it has long passed.
   const auto age = std::chrono::floor<std::chrono::seconds>(clock_.Now() - recorded.reference.taken);
   if (recorded.reference.time_s == 0 || age >= kOldestReference) return;
   const auto is_behind = [](const Source& source) {

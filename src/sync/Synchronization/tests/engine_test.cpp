@@ -174,6 +174,27 @@ TEST(Engine, AReceiverThatTellsNoTimeArmsNothing) {
   EXPECT_EQ(desk.port.PointAllInfo().start_utc_time, 0u);
 }
 
+TEST(Engine, AStartThatIsWantedWhileARecordIsPlayedIsGivenAfterIt) {
+  const test::Rig rig({.inputs = {test::Dc(0)}, .more_keys = R"("gps": {})"});
+  EngineDesk desk(DiscoverSources());
+  const server::ServerInfoS& info = desk.port.PointAllInfo();
+  desk.settings.sync_enabled = 1;
+  desk.engine.Apply(desk.settings);
+  ASSERT_TRUE(desk.PollUntil([&] { return info.start_utc_time != 0; }));
+  desk.settings.sync_enabled = 0;
+  desk.engine.Apply(desk.settings);
+
+  desk.port.PointAllInfo().start_utc_time = 0;
+  desk.port.PointAllInfo().ReaderMode = server::PlaybackMode::kPlayback;
+  desk.engine.OnFileMode(true);
+  desk.settings.sync_enabled = 1;
+  desk.engine.Apply(desk.settings);
+  EXPECT_EQ(info.start_utc_time, 0u);
+  desk.port.PointAllInfo().ReaderMode = server::PlaybackMode::kLive;
+  desk.engine.OnFileMode(false);
+  EXPECT_TRUE(desk.PollUntil([&] { return info.start_utc_time != 0; }));
+}
+
 TEST(Engine, AReceiverAtASerialPortThatFallsSilentWhileARecordIsPlayedShowsNoOldTime) {
   const test::SerialPeer receiver("COM1");
   EngineDesk desk(DiscoverSources());
