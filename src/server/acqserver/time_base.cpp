@@ -65,7 +65,8 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   const double uptime_s = UptimeSeconds();
   const bool has_time_zero = info_.start_time.seconds != 0;
   // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.
-  const bool moves_to_start = !(resumes && source_offset_s_);
+  const bool awaits_time_zero = plan_.moves_time_zero && awaited_start_s_ != 0;
+  const bool moves_to_start = awaits_time_zero || !(resumes && source_offset_s_);
   const bool is_asked = info_.start_utc_time != 0 || IsGpsUsable();
   if (source_offset_s_ && (!has_time_zero || (is_asked && moves_to_start))) {
     *source_offset_s_ += std::exchange(source_set_s_, 0);

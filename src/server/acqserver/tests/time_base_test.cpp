@@ -99,6 +99,23 @@ TEST(TimeBase, AStartThatPassedDuringAStopRequestStartsAllModulesTogether) {
   EXPECT_EQ(state->info().start_time.InSeconds(), zero_s);
 }
 
+TEST(TimeBase, StandsBeforeAStartAlsoAfterAStopRequestThatEndsBeforeIt) {
+  const auto state = SharedState::Open();
+  state->info().start_time = {};
+  TimeBase base(*state);
+  base.PlanStart(false, true);
+  for (const int in_s : {5, 10}) {
+    state->info().start_utc_time = static_cast<std::uint64_t>(state->info().start_time.seconds + in_s);
+    ASSERT_TRUE(base.GpsAsksForStart());
+    base.PlanStart(false, true);
+    if (in_s == 5) base.NoteBegin({.uptime_s = server::UptimeSeconds()});
+  }
+  base.PlanStart(true, true);
+  const double later_s = server::UptimeSeconds() + 3;
+  base.AwaitBegin(later_s, true);
+  EXPECT_LT(base.ChannelTimeAt(later_s), 0);
+}
+
 TEST(TimeBase, ASourceThatHasTimedAStartKeepsTheSteadyClockUntilItHasLongBeenSilent) {
   const auto state = SharedState::Open();
   state->info().start_time = {};
