@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QTimer>
+
 #include "devices/devhub/converter/device.h"
 #include "devices/devhub/pages/tab.h"
 
@@ -14,6 +16,7 @@ class CFrequencyTab : public CTab {
 
  private:
   converter::device& module_;
+  QTimer refresh_timer_;
 };
 
 }  // namespace qelora::devhub

@@ -53,6 +53,10 @@ TEST(ModulePages, ChangeRatesAndOutputsAtOnceAndCancelPutsThemBack) {
   const auto port = [] { return std::pair(+BlockOf(15).digital_output, +BlockOf(15).digital_output_enable); };
   hub.Edit(kModuleRow, "cancel", [&](QWidget& dialog) {
     EXPECT_EQ(Shown(dialog, "adc rate") + ' ' + Shown(dialog, "dac rate"), "25000 100000");
+    for (const int rate_hz : {50'000, 25'000}) {
+      client.SetFrequency(1, static_cast<float>(rate_hz));
+      EXPECT_TRUE(test::WaitFor([&] { return Shown(dialog, "adc rate") == QString::number(rate_hz); }));
+    }
     Pick(Page(dialog, "Частота дискретизации"), "adc rate", "50000");
     EXPECT_TRUE(test::WaitFor([&] { return client.Frequency(1) == 50'000; }));
 
