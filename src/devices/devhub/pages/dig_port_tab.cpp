@@ -24,8 +24,11 @@ CDigPortTab::CDigPortTab(converter::device& module) : CTab("Цифровой п�
 
 void CDigPortTab::Refresh() {
   inputs_->SetFlags(module_.digital_inputs());
-  outputs_->SetFlags(module_.digital_outputs());
-  enables_->SetFlags(module_.digital_output_enables());
+  for (const auto& [group, lines] :
+       {std::pair(outputs_, module_.digital_outputs()), {enables_, module_.digital_output_enables()}}) {
+    group->SetFlags(lines);
+    group->setEnabled(lines.has_value());  // While the module is away a click would do nothing.
+  }
 }
 
 void CDigPortTab::WriteLines(std::uint32_t mask) {

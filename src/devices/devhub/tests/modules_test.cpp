@@ -140,6 +140,7 @@ TEST(ModulePages, LeaveAloneAModuleThatHasTakenTheNumberOfTheirs) {
     Click(Control(dialog, "output 3"));
     EXPECT_NE(client.SetDigOutput(1, 0b100), 0);
     EXPECT_EQ(ask(qxadc::QxGetDigOutput, 15), 0);
+    EXPECT_TRUE(test::WaitFor([&] { return !Control(dialog, "output 3").isEnabled(); }));
     client.SetFrequency(1, 50'000);
     EXPECT_EQ(ask(qxadc::AdcGetModify, 15), 0);
   });
