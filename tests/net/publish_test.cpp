@@ -376,6 +376,15 @@ TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {
   wireless.emplace("10.9.0.3");
   RunEventsFor(1s);
   EXPECT_EQ(window_->Text("interfaces"), "10.9.0.2");
+
+  // All of them may be chosen also while they only stand in for it.
+  const ExtraAddress third("10.9.0.4");
+  address_.reset();
+  ASSERT_TRUE(window_->WaitForText("interfaces", "Все адреса"));
+  window_->Choose("interfaces", "Все адреса");
+  address_.emplace("10.9.0.2");
+  RunEventsFor(1s);
+  EXPECT_EQ(window_->Text("interfaces"), "Все адреса");
 }
 
 TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {

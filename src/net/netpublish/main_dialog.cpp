@@ -158,7 +158,9 @@ void CNetSenderDlg::StartNetwork() {
     interfaces_->setCurrentIndex(std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1));
     chosen_address_ = interfaces_->currentText();
   }
-  connect(interfaces_, &QComboBox::currentIndexChanged, this, &CNetSenderDlg::OnInterfaceChanged);
+  connect(interfaces_, &QComboBox::currentIndexChanged, this, &CNetSenderDlg::Listen);
+  // The user may also mean the entry that only stands in for an address that is away.
+  connect(interfaces_, &QComboBox::activated, this, &CNetSenderDlg::TakeInterface);
 
   if (description_->text().isEmpty()) {
     description_->setText(platform::ComputerName() + " ip:" + interfaces_->currentText());
@@ -194,11 +196,10 @@ void CNetSenderDlg::Listen() {
   detector_.emplace(context_, address);
 }
 
-void CNetSenderDlg::OnInterfaceChanged() {
+void CNetSenderDlg::TakeInterface() {
   EditSettings([&](NetSenderSettings& settings) { settings.interface_index = interfaces_->currentIndex(); });
   chosen_address_ = interfaces_->currentText();
   StoreAddress(chosen_address_);
-  Listen();
 }
 
 void CNetSenderDlg::StoreAddress(const QString& address) const {

@@ -39,7 +39,7 @@ class CNetSenderDlg : public net::LinkDialog {
   /// Shows the computer's addresses when they have changed. True when it must listen anew: the chosen one came or went.
   bool ListInterfaces();
   void Listen();
-  void OnInterfaceChanged();
+  void TakeInterface();
   void StoreAddress(const QString& address) const;
   void OnParameters();
   void OnStatusTimer();
