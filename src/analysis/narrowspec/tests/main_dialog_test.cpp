@@ -53,6 +53,20 @@ class Narrowspec : public OnTheRig {
     return *table;
   }
 
+  /// Of 2 s, from the channel "Source" that `feed` publishes at 1 kHz.
+  testing::AssertionResult FeedOneAverageAndAHalf(const std::function<void(int samples, float peak)>& feed) {
+    feed(7000, 1);
+    const int index = Client().WaitForChannel("Source");
+    Edit([&](Settings& s) {
+      s.ChooseChannel(index);
+      s.length = 100;
+      s.averaging_s = 2;
+      s.y_scale = analysis::YScale::kLinear;
+    });
+    feed(3000, 1);
+    return WaitForReading(Main("peak_level"), 0.707, 0.005);
+  }
+
   std::optional<RunningDialog<MainDialog>> dialog_;
 };
 
@@ -290,17 +304,7 @@ TEST_F(Narrowspec, WaitsForAWholeBlockAfterAGapAndSaysSo) {
 TEST_F(Narrowspec, AnAverageGoesOnAfterAGapThatIsShorterThanItself) {
   Publisher source("Source", 1000);
   const auto feed = [&](int samples, float peak) { source.Append(SineBlock(samples, 0.1, peak)); };
-  feed(7000, 1);
-  const int index = Client().WaitForChannel("Source");
-  Edit([&](Settings& s) {
-    s.ChooseChannel(index);
-    s.length = 100;
-    s.averaging_s = 2;
-    s.y_scale = analysis::YScale::kLinear;
-  });
-  // One average, and half of the next.
-  feed(3000, 1);
-  ASSERT_TRUE(WaitForReading(Main("peak_level"), 0.707, 0.005));
+  ASSERT_TRUE(FeedOneAverageAndAHalf(feed));
   source.Skip(2500);
   feed(2500, 2);
   ASSERT_TRUE(WaitFor([&] { return NumberIn(Main("peak_level")) > 0.8; }));
@@ -323,19 +327,10 @@ TEST_F(Narrowspec, AnAverageGoesOnAfterAGapThatIsShorterThanItself) {
 TEST_F(Narrowspec, AnAverageGoesOnWhenASensitivityChangesInItsLastDigit) {
   Publisher source("Source", 1000);
   const auto feed = [&](int samples, float peak) { source.Append(SineBlock(samples, 0.1, peak)); };
-  feed(7000, 1);
-  const int index = Client().WaitForChannel("Source");
-  Edit([&](Settings& s) {
-    s.ChooseChannel(index);
-    s.length = 100;
-    s.averaging_s = 2;
-    s.y_scale = analysis::YScale::kLinear;
-  });
-  // One average, and half of the next.
-  feed(3000, 1);
-  ASSERT_TRUE(WaitForReading(Main("peak_level"), 0.707, 0.005));
+  ASSERT_TRUE(FeedOneAverageAndAHalf(feed));
   const float range = std::nextafter(10'000.f, 0.f);
   source.VrtChnInfo(0, "Source", "mV", 1000, range, range / 32'768, 0.001f);
+  const int index = Client().WaitForChannel("Source");
   ASSERT_TRUE(WaitFor([&] { return dialog_->channels()[index].max_level == range; }));
   feed(1000, 2);
   EXPECT_TRUE(WaitForReading(Main("peak_level"), 1.118, 0.05)) << "about half of each";
