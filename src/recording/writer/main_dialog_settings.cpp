@@ -29,7 +29,12 @@ void CWriterDlg::OnUnitEvent(const unit::UnitCommand& command) {
     case Command::kContinuous:
       return continuous_->setChecked(value != 0);
     case Command::kRebuildList:
-      RebuildChannelList();
+      // With a change that is still to be taken up, which would soon break the next record off.
+      if (settling_.isActive()) {
+        TakeUpChannels();
+      } else {
+        RebuildChannelList();
+      }
       return recorder_.CutShort();
   }
 }

@@ -26,6 +26,13 @@ using namespace std::chrono_literals;
 using test::Click;
 using test::WaitFor;
 
+/// Takes the unit host's commands from the test.
+class Dialog : public CWriterDlg {
+ public:
+  using CWriterDlg::CWriterDlg;
+  using CWriterDlg::OnUnitEvent;
+};
+
 class Window : public testing::Test {
  protected:
   void Open(const QString& config, std::chrono::milliseconds settling_time = 10s) {
@@ -50,7 +57,7 @@ class Window : public testing::Test {
   const test::RigModule module_{.rate_hz = 2500, .inputs = {test::Ramp(), test::Dc(1)}};
   const test::Rig rig_{module_};
   test::Client client_;
-  std::optional<test::RunningDialog<CWriterDlg>> dialog_;
+  std::optional<test::RunningDialog<Dialog>> dialog_;
 };
 
 TEST_F(Window, InputIsKeptWithinItsLimits) {
@@ -208,19 +215,32 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
 }
 
 TEST_F(Window, ARecordThatIsStartedSoonAfterTheChannelsChangedIsNotBrokenOff) {
-  auto leaving = std::make_unique<test::Publisher>("leaving", 100);
-  client_.WaitForChannel("leaving");
-  Open("<Duration>1000</Duration><Preamble>0</Preamble>", 2s);
+  std::array<std::optional<test::Publisher>, 2> leaving;
+  for (auto& publisher : leaving) {
+    publisher.emplace("leaving", 100);
+    client_.WaitForChannel("leaving");
+  }
+  ASSERT_TRUE(WaitFor([&] { return client_.QuanChan() == 4; }));
+  Open("<Duration>1000</Duration><Preamble>0</Preamble><Continuously>1</Continuously>", 2s);
   Click(Control("record"));
   ASSERT_TRUE(WaitForSamples());
-  leaving.reset();
-  ASSERT_TRUE(WaitFor([&] { return test::CountInJournal("Список каналов изменился") == 1; }));
+  int changes = 0;
+  for (const bool by_host : {false, true}) {
+    const QString before = Folder();
+    leaving[changes++].reset();
+    ASSERT_TRUE(WaitFor([&] { return test::CountInJournal("Список каналов изменился") == changes; }));
 
-  PressWithCtrl(Qt::Key_F1);
-  EXPECT_EQ(Control<activex::TickList>("channels").rowCount(), 2);
-  const QString folder = Folder();
-  EXPECT_TRUE(WaitFor([&] { return Folder() != folder || SampleCount(folder + "sig0001.ana") > 3 * 2500; }));
-  EXPECT_EQ(Folder(), folder);
+    if (by_host) {
+      dialog_->OnUnitEvent({static_cast<int>(Command::kRebuildList), 0, {}, {}});
+    } else {
+      PressWithCtrl(Qt::Key_F1);
+    }
+    EXPECT_EQ(Control<activex::TickList>("channels").rowCount(), 4 - changes);
+    ASSERT_TRUE(WaitFor([&] { return Folder() != before; }));
+    const QString folder = Folder();
+    EXPECT_TRUE(WaitFor([&] { return Folder() != folder || SampleCount(folder + "sig0001.ana") > 3 * 2500; }));
+    EXPECT_EQ(Folder(), folder) << by_host;
+  }
 }
 
 TEST_F(Window, TicksStayWithTheirChannelsWhenTheListChanges) {
