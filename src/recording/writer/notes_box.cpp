@@ -65,7 +65,7 @@ void NotesBox::SaveTextNote(const QString& folder) {
 }
 
 bool NotesBox::HasUnsavedText() const {
-  return comment_->document()->isModified() && !first_stamp_.startsWith(comment_->toPlainText());
+  return comment_->document()->isModified() && !IsBlank();
 }
 
 bool NotesBox::MayLeaveText(const QString& folder) {
@@ -117,13 +117,18 @@ void NotesBox::OnTextChanged() {
 
 void NotesBox::StampNewText() {
   AppendTimeStamp();
-  first_stamp_ = comment_->toPlainText();
   comment_->document()->setModified(false);
 }
 
 void NotesBox::AppendTimeStamp() {
+  const bool was_blank = IsBlank();
   comment_->moveCursor(QTextCursor::End);
   comment_->insertPlainText(QDateTime::currentDateTime().toString("[dd.MM.yyyy HH:mm:ss] "));
+  if (was_blank) blank_text_ = comment_->toPlainText();
+}
+
+bool NotesBox::IsBlank() const {
+  return blank_text_.startsWith(comment_->toPlainText().trimmed());
 }
 
 void NotesBox::UpdateVoiceButtons() {

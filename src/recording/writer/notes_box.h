@@ -42,6 +42,8 @@ class NotesBox : public QWidget {
   void OnTextChanged();
   void StampNewText();
   void AppendTimeStamp();
+  /// Neither time stamps nor what is left of them are a comment.
+  bool IsBlank() const;
   void UpdateVoiceButtons();
 
   const recording::FolderEdit& folder_;
@@ -50,7 +52,7 @@ class NotesBox : public QWidget {
   QPushButton* voice_start_;
   QPushButton* voice_stop_;
   qsizetype text_length_ = 0;
-  QString first_stamp_;  ///< Neither it nor what is left of it is a comment.
+  QString blank_text_ = "";  ///< The last that held time stamps alone. Not null, which would not begin with "".
 
   bool voice_allowed_ = true;
   bool voice_running_ = false;

@@ -388,6 +388,7 @@ TEST_F(Window, ACommentIsOfTheRecordInWhichItIsTypedAlsoWhileTheBoxKeepsTheFocus
   start();
   stop();
   const QString second = start();  // Which empties the box.
+  QTest::keyClick(&comment, Qt::Key_Return);
   QTest::keyClicks(&comment, "?");
   for (int key = 0; key < 3; ++key) QTest::keyClick(&comment, Qt::Key_Backspace);
   stop();
