@@ -147,6 +147,22 @@ bool IsNumber(std::string_view cell) {
   return !word.empty() && end == word.data() + word.size() && TakeCellWord(cell).empty();
 }
 
+/// Whether one of its items has a key that readers know. "#1" and "# 3" are names.
+bool HasKeys(std::string_view line) {
+  constexpr const char* kKeys[] = {"typexaxis", "typeyaxis", "typeydata", "tydeydata", "xaxistype", "narrowspec",
+                                   "osc",       "typeline",  "clrfon",    "mathlx",    "mathdx",    "mathly",
+                                   "mathdy",    "ind",       "clrgrf",    "linewidth"};
+  while (line.find('#') != line.npos) {
+    TakeUntil(line, '#');
+    const std::string_view key = line.substr(0, line.find_first_of(" \t\r#"));
+    const QByteArrayView word(key.data(), std::ssize(key));
+    if (std::ranges::any_of(kKeys, [&](const char* known) { return word.compare(known, Qt::CaseInsensitive) == 0; })) {
+      return true;
+    }
+  }
+  return false;
+}
+
 /// By the characters of the first cell.
 TableLine ClassifyLine(std::string_view line) {
   // Also one with a plus, a missing value, or the logarithm of an axis that starts at 0.
@@ -160,8 +176,8 @@ TableLine ClassifyLine(std::string_view line) {
     } else if (line[i] == '/' || line[i] == ':') {
       date = true;
     } else if (line[i] == '#') {
-      // "#1" is a name, as no key begins with a digit, but "#250" after a time gives its milliseconds.
-      if (!date && i + 1 < line.size() && IsDecimalDigit(line[i + 1])) return TableLine::kText;
+      // After a time, "#250" gives its milliseconds.
+      if (!date && !HasKeys(line.substr(i))) return TableLine::kText;
       keys = true;
     } else if (const std::size_t length = ExponentLength(line, i)) {
       i += length - 1;

@@ -127,7 +127,7 @@ TEST(DtuReader, AChannelsNameOrACommentOfDigitsIsNoRow) {
     EXPECT_THAT(table.info_lines, ElementsAre("Спектр", "12", "3.5", "Дата:   28-12-2026"));
     EXPECT_EQ(ValuesOf(table), (Columns{{1}, {2}}));
   }
-  for (const char* names : {"1\t2", "12-05-2024\tВход", "#1\t#2", "#1"}) {
+  for (const char* names : {"1\t2", "12-05-2024\tВход", "#1\t#2", "#1", "# 3", "#A"}) {
     const DtuTable table = ParseDtu(QByteArray("Корреляция\n") + names + "\n\nДата:   28-12-2026\nF\tA\nмс\tg\n3\t4\n");
     EXPECT_THAT(table.info_lines, ElementsAre("Корреляция", names, "", "Дата:   28-12-2026"));
     EXPECT_EQ(ValuesOf(table), (Columns{{3}, {4}}));

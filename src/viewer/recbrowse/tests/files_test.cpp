@@ -103,7 +103,7 @@ TEST_F(Files, ASavedTableKeepsSmallValuesGapsAndLongerColumns) {
 /// Files as the programs write them.
 constexpr std::pair<const char*, const char*> kTables[] = {
     {"spectrum",
-     "Узкополосный спектр\nSig 1\n\nЧастотный диапазон - от 1Гц\nДата:   28-12-2026\nВремя:   9:05:00\n"
+     "Узкополосный спектр\nSig 1\n# 3\nЧастотный диапазон - от 1Гц\nДата:   28-12-2026\nВремя:   9:05:00\n"
      "#TydeYData 1 #TypeXAxis 1 #TypeYAxis 2 #MathLX 1.000000e+000 #MathDX 1.000000e+002 #MathLY 0.000000e+000 "
      "#MathDY 1.200000e+002 #ClrFon 15724527 \n#ind 0 #ClrGrf 2105536 #LineWidth 2 \n"
      "Частота\tУровень\nГц\tдБ(1.0 мкВ)\n1.000000\t60.250000\n2.000000\t-3.40282e+038\n3.000000\t0.12345678\n"},
