@@ -46,6 +46,13 @@ std::string_view ToStringView(QByteArrayView bytes) {
   return {bytes.data(), static_cast<std::size_t>(bytes.size())};
 }
 
+/// A number as a user would type it, or a value that is missing or infinite in the table that it comes from.
+std::optional<float> PastedNumber(QByteArrayView field) {
+  if (const std::optional<float> number = TypedNumber(QString::fromUtf8(field))) return number;
+  const std::optional<float> value = formats::ParseTableNumber(ToStringView(field));
+  return value && !std::isfinite(*value) ? value : std::nullopt;
+}
+
 /// The lines of a pasted text, from the first that begins with a number.
 class PastedLines {
  public:
@@ -72,11 +79,16 @@ class PastedLines {
   }
 
  private:
-  /// A chart copies those of its cursor above its rows, with an empty line between. They may be bare numbers.
+  /// A chart copies its caption and the cursor's value in each column above its rows, with an empty line between. The
+  /// values may be bare numbers, and so may be other texts above a table, which are the user's.
   static QByteArray WithoutReadouts(const QByteArray& text) {
     const qsizetype first_tab = text.indexOf('\t');
     const qsizetype empty_line = first_tab < 0 ? -1 : text.lastIndexOf("\n\n", first_tab);
-    return empty_line < 0 ? text : text.sliced(empty_line + 2);
+    if (empty_line < 0) return text;
+    const QByteArray rows = text.sliced(empty_line + 2);
+    const qsizetype columns = Split(Split(rows, '\n').front().trimmed(), '\t').size();
+    const bool has_caption = !PastedNumber(Split(text, '\n').front());
+    return has_caption && text.first(empty_line).count('\n') == columns ? rows : text;
   }
 
   static std::vector<QByteArrayView> Split(QByteArrayView text, char separator) {
@@ -92,13 +104,6 @@ class PastedLines {
   std::vector<QByteArrayView> lines_;
   QList<bool> filled_;
 };
-
-/// A number as a user would type it, or a value that is missing or infinite in the table that it comes from.
-std::optional<float> PastedNumber(QByteArrayView field) {
-  if (const std::optional<float> number = TypedNumber(QString::fromUtf8(field))) return number;
-  const std::optional<float> value = formats::ParseTableNumber(ToStringView(field));
-  return value && !std::isfinite(*value) ? value : std::nullopt;
-}
 
 std::vector<double> CopiedX(const QMimeData& clipboard, const ClipboardInfo& info) {
   std::vector<double> x;

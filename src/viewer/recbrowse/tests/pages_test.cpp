@@ -278,9 +278,14 @@ TEST_F(Pages, CellsAreCopiedWithACommaAndPastedBelowTheirHeadings) {
   QApplication::clipboard()->setText("1 234,5\n12 мм\n2E-5\n");
   ChooseAt(Grid(), {0, 0}, "Вставить");
   EXPECT_THAT(Values(0), ElementsAre(1234.5, -0.5, 2e-5f)) << "what is no number changes nothing";
-  QApplication::clipboard()->setText("Спектр\nx= 0.00\nNaN\n 4 \n\n0,25\tnan\n0,5\t8\n");
+  QApplication::clipboard()->setText("Спектр\nx= 0.00\nNaN\n 4 \n\n0,25\tnan\t1\n0,5\t8\t2\n");
   ChooseAt(Grid(), {0, 0}, "Вставить");
   EXPECT_THAT(Values(0), ElementsAre(0.25, 0.5, 2e-5f)) << "a chart's rows, and not the read-outs above them";
+  for (const char* heading : {"", "Гц\n"}) {
+    QApplication::clipboard()->setText(QString(heading) + "3\n4\n7\n\n5\t6\n");
+    ChooseAt(Grid(), {0, 0}, "Вставить");
+    EXPECT_THAT(Values(0), ElementsAre(3, 4, 7, 0, 5)) << "a list above a table";
+  }
 
   Open(Table("dated.dtu", "2011/03/05  14:07:09\t1\n"));
   QApplication::clipboard()->setText("0 o'clock\t7");
