@@ -59,8 +59,9 @@ std::optional<Ramp> UniformX(const ResultData& data) {
 
 double RowsPerSecond(const ResultData& data) {
   constexpr double kSecondsPerDay = 86400;
-  static const std::map<QString, double> kSecondsOfUnit{{"мкс", 1e-6}, {"мс", 1e-3}, {"с", 1},      {"сек", 1},
-                                                        {"мин", 60},   {"ч", 3600},  {"час", 3600}, {"s", 1}};
+  // The "c" is the Latin one, which modalscope writes.
+  static const std::map<QString, double> kSecondsOfUnit{
+      {"мкс", 1e-6}, {"мс", 1e-3}, {"с", 1}, {"сек", 1}, {"c", 1}, {"мин", 60}, {"ч", 3600}, {"час", 3600}, {"s", 1}};
   const int steps = data.Length(kXColumn) - 1;
   if (steps < 1) return 1;
   double unit_s = kSecondsPerDay;

@@ -166,11 +166,14 @@ TEST_F(Pages, ASavedWindowOfLevelsIsShownWhereTheFileNamesItsZero) {
 
 TEST_F(Pages, TheMainFrequencyFollowsTheUnitOfTime) {
   QByteArray rows;
-  for (int row = 0; row < 1000; ++row) rows += QByteArray::number(row) + (row / 10 % 2 ? "\t1\n" : "\t-1\n");
+  for (int row = 0; row < 1000; ++row) rows += QByteArray::number(row / 2.0) + (row / 10 % 2 ? "\t1\n" : "\t-1\n");
   Open(Table("square.dtu", "t\ta\nмс\tg\n" + rows));
-  EXPECT_NEAR(Figure(5, 1), 49.5, 0.1);
-  for (const auto& [unit, frequency_hz] :
-       {std::pair("сек", 0.0495), {"мкс", 49'500}, {"ч", 0.0495 / 3600}, {"Гц", 0.0495}}) {
+  EXPECT_NEAR(Figure(5, 1), 99, 0.2);
+  for (const auto& [unit, frequency_hz] : {std::pair("сек", 0.099),
+                                           {"c", 0.099},  // The Latin letter.
+                                           {"мкс", 99'000},
+                                           {"ч", 0.099 / 3600},
+                                           {"Гц", 0.0495}}) {
     View().Document()->EditTexts([&](ResultData& data) { data.ObtainColumn(kXColumn).unit = unit; });
     EXPECT_NEAR(Figure(5, 1), frequency_hz, frequency_hz / 100) << unit;
   }
