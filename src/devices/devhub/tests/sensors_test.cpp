@@ -113,18 +113,31 @@ TEST(SmartSensor, TellsOfAnEditThatTheSensorDoesNotHoldAfterwards) {
   QString told;
   const auto is_told = [&] { return !(told = TakeMessage(hub)).isEmpty(); };
 
+  const auto refuse = [&] {
+    map->values = held;
+    map->done = 1;
+    map->State() = formats::MapState::kIdle;
+    EXPECT_TRUE(test::WaitFor(is_told));
+    EXPECT_EQ(told, "Датчик не принял параметры: Примечание");
+  };
+
   confirm("Цех 5");
   hub.Give("refresh");  // The tree is forgotten, but not the edit.
-  map->values = held;
-  map->done = 1;
-  map->State() = formats::MapState::kIdle;
-  EXPECT_TRUE(test::WaitFor(is_told));
-  EXPECT_EQ(told, "Датчик не принял параметры: Примечание");
+  refuse();
   hub.Row("Один (2)");
   EXPECT_EQ(map->done, 1) << "a look at the boards takes no answer away";
   ::kill(bridge, SIGCONT);
 
   confirm("Цех 6");
+  hub.Edit("Другой (3)", "cancel", [&](QWidget&) {
+    map->State() = formats::MapState::kReadRequested;  // It has been written.
+    test::RunEventsFor(std::chrono::milliseconds(200));
+    EXPECT_EQ(map->channel, 0) << "the other sensor's pages can wait";
+    refuse();
+  });
+  ::kill(bridge, SIGCONT);
+
+  confirm("Цех 7");
   ::kill(bridge, SIGKILL);
   EXPECT_TRUE(test::WaitFor(is_told));
   EXPECT_EQ(told, "Датчик не подтвердил запись параметров.");

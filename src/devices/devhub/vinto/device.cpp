@@ -1,6 +1,7 @@
 #include "devices/devhub/vinto/device.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "platform/mutex_probe.h"
 #include "platform/text.h"
@@ -12,6 +13,9 @@ namespace {
 using formats::MapState;
 
 constexpr std::chrono::milliseconds kReplyLookPeriod{20};
+
+/// Of all devices. Each has yet to be read back, and another request would take that answer away.
+std::atomic<int> unconfirmed_writes = 0;
 
 bool WaitUnlessStopped(const std::function<bool()>& condition, const std::stop_token& stop) {
   while (!condition()) {
@@ -55,7 +59,8 @@ void device::request_config(std::function<void(config)> deliver) {
   if (!map_) return;
   worker_ = std::jthread([this, deliver](const std::stop_token& stop) {
     // A write that mbbridge has not taken yet would be lost.
-    if (!WaitUnlessStopped([&] { return map_->State() != MapState::kWriteRequested; }, stop)) return;
+    const auto is_free = [&] { return map_->State() != MapState::kWriteRequested && unconfirmed_writes == 0; };
+    if (!WaitUnlessStopped(is_free, stop)) return;
     FileRequest(*map_, MapState::kReadRequested, channel_number_, index_);
     const auto is_answered = [&] { return map_->State() == MapState::kIdle && std::atomic_ref(map_->done) != 0; };
     if (!WaitUnlessStopped(is_answered, stop)) return;
@@ -69,7 +74,11 @@ void device::request_write() {
   if (!map_) return;
   const formats::SensorMap::Area wanted = map_->values;
   FileRequest(*map_, MapState::kWriteRequested, channel_number_, index_);
-  worker_ = std::jthread([this, wanted](const std::stop_token& stop) { CheckWrite(wanted, stop); });
+  ++unconfirmed_writes;
+  worker_ = std::jthread([this, wanted](const std::stop_token& stop) {
+    CheckWrite(wanted, stop);
+    --unconfirmed_writes;
+  });
 }
 
 void device::CheckWrite(const formats::SensorMap::Area& wanted, const std::stop_token& stop) {
