@@ -7,6 +7,7 @@ namespace qelora::mbbridge {
 namespace {
 
 using formats::MapState;
+using formats::ModbusStatus;
 
 constexpr int kBoardItself = -1;
 constexpr int kLastAddressableNode = 255;
@@ -17,6 +18,8 @@ constexpr int kMostRetries = 10;
 /// A new request waits so many ticks for a read that is still running.
 constexpr int kLongestReadTicks = 50;
 constexpr std::chrono::seconds kNodeChangeTime{1};
+/// After that a question is asked again: its interface may have been opened anew, or its answer be out of date.
+constexpr std::chrono::seconds kLongestQuestion{10};
 
 bool HasOwnStructures(const InterfaceEntry& entry) {
   return entry.description == "vintoau" || entry.description == "vintoaur" ||
@@ -125,7 +128,13 @@ void MapService::RetryRead() {
 }
 
 void MapService::MapTransferStep(int interface, const SensorTransfer& reply) {
-  if (!read_ || reply.status != formats::ModbusStatus::kGood) return;
+  if (IsHeaderRead(reply)) {
+    // Two sensors that stand there already damage each other's replies.
+    const bool is_answered = reply.status == ModbusStatus::kGood || reply.status == ModbusStatus::kBadCrc;
+    if (question_ && question_->address == SensorAddress{interface, reply.node}) question_->is_answered = is_answered;
+    return;
+  }
+  if (!read_ || reply.status != ModbusStatus::kGood) return;
   // A request that was repeated may be answered twice.
   const SensorTransfer awaited = read_->Request(reply.register_count);
   if (read_->target.address != SensorAddress{interface, reply.node} || reply.function != awaited.function ||
@@ -208,8 +217,16 @@ void MapService::WriteSensor(QByteArrayView edited) {
       PlanParameterWrite(shown_->areas, edited, address.node, serial, interfaces_[address.interface].ChunkRegisters());
   if (plan.requests.empty()) return;
   if (serial == 0) return LogRefusal(address, "серийный номер датчика неизвестен");
-  if (const std::optional<int> node = plan.new_node; node && !sensors_.MayMove(*sensor, *node, clock_.Now()))
-    return LogRefusal(address, QString("адрес %1 недопустим или занят").arg(*node));
+  if (const std::optional<int> node = plan.new_node) {
+    // One that has not been found yet may stand there too.
+    const bool may_move = sensors_.MayMove(*sensor, *node, clock_.Now());
+    const std::optional<bool> is_taken = may_move ? DoesAnswer({address.interface, *node}) : true;
+    if (!is_taken) {
+      pause_end_ = clock_.Now();
+      return;
+    }
+    if (*is_taken) return LogRefusal(address, QString("адрес %1 недопустим или занят").arg(*node));
+  }
 
   Enqueue(address.interface, plan.requests);
   if (!plan.requests_after_move.empty()) {
@@ -220,6 +237,19 @@ void MapService::WriteSensor(QByteArrayView edited) {
   shown_->areas.values = plan.values;
   if (plan.new_node) shown_->new_node = plan.new_node;
   sensors_.RefreshChannels(address, plan.values);
+}
+
+std::optional<bool> MapService::DoesAnswer(SensorAddress address) {
+  const Time now = clock_.Now();
+  if (!question_ || question_->address != address || now - question_->asked > kLongestQuestion) {
+    SensorTransfer request = HeaderRead(address.node, 0);
+    request.map_transfer = request.is_patient = true;
+    if (!interfaces_[address.interface].EnqueueRequest(request)) return false;  // Nor can anything be written.
+    question_ = {address, now};
+  }
+  const std::optional<bool> is_answered = question_->is_answered;
+  if (is_answered) question_.reset();
+  return is_answered;
 }
 
 void MapService::ForwardWrites() {

@@ -49,6 +49,13 @@ class MapService {
     std::optional<int> new_node = {};  ///< The address that the sensor has been given since.
   };
 
+  /// Whether somebody answers at an address that a sensor is to get.
+  struct Question {
+    SensorAddress address;
+    Time asked;
+    std::optional<bool> is_answered = {};
+  };
+
   struct LateWrite {
     Time due;
     int interface = 0;
@@ -67,6 +74,8 @@ class MapService {
   void Write();
   void WriteBoard(QByteArrayView edited);
   void WriteSensor(QByteArrayView edited);
+  /// Empty until that is known: then it is to be called again.
+  std::optional<bool> DoesAnswer(SensorAddress address);
   void TakeWriteSlot(int interface, formats::WriteSlot& slot);
   void Enqueue(int interface, std::span<const formats::ModbusTransfer> writes);
   void LogRefusal(SensorAddress sensor, const QString& reason) const;
@@ -82,6 +91,7 @@ class MapService {
   std::optional<Read> read_;
   std::optional<Shown> shown_;  ///< Whose areas the map holds, as they were read or last written.
   Time pause_end_;
+  std::optional<Question> question_;
   std::vector<LateWrite> late_writes_;
 };
 

@@ -36,7 +36,8 @@ class EngineParts : public testing::Test, protected Tables {
     char frame[300];
     const QByteArray reply = sensor.Answer(
         {frame, formats::BuildModbusRequest(transfer, frame, formats::ModbusForm::kRtu)}, formats::RtuCarrier::kSerial);
-    formats::ParseRtuReply(reply, formats::RtuCarrier::kSerial, transfer);
+    if (!formats::ParseRtuReply(reply, formats::RtuCarrier::kSerial, transfer))
+      transfer.status = ModbusStatus::kNoReply;
     return transfer;
   }
 
@@ -72,6 +73,21 @@ class EngineParts : public testing::Test, protected Tables {
     map.node = node;
     map.state = state;
     service.FollowState();
+  }
+
+  /// Reads the sensor at node 2, gives it that address, and returns the writes for it. The address may be that of
+  /// another one which has not been found yet.
+  QStringList Move(simulator::SmartSensor& sensor, int node, simulator::SmartSensor* other = nullptr) {
+    Request(MapState::kReadRequested, 2);
+    Answer(sensor);
+    Store(&map.values[76 + 64], node);
+    Store(&map.values[8], 5.0f);  // The channel's present value is no change.
+    Request(MapState::kWriteRequested, 2);
+    if (interfaces[0].requests.empty()) return {};
+    EXPECT_EQ(Summary(interfaces[0].requests.front()), QString("%1/3 0+4").arg(node)) << "is somebody there?";
+    Answer(other ? *other : sensor);
+    service.FollowState();
+    return Answer(sensor);
   }
 
   InterfaceBoards boards{nullptr, interfaces, map, sensors, clock, {}};
@@ -418,27 +434,19 @@ TEST_F(EngineParts, ASilentReadIsRepeatedAndGivenUpAndADoubledReplyCountsOnce) {
 
 TEST_F(EngineParts, ANewAddressIsCommittedAtBothNodesAndOnlyWithTheSensorsIdentity) {
   simulator::SmartSensor sensor(SensorSpec(2), clock);
-  const auto move_to_node_9 = [&] {
-    Request(MapState::kReadRequested, 2);
-    Answer(sensor);
-    Store(&map.values[76 + 64], 9);
-    Store(&map.values[8], 5.0f);  // The channel's present value is no change.
-    Request(MapState::kWriteRequested, 2);
-    return Answer(sensor);
-  };
-  EXPECT_TRUE(move_to_node_9().isEmpty());
+  EXPECT_TRUE(Move(sensor, 9).isEmpty());
   EXPECT_EQ(SensorLogText().count("серийный номер датчика неизвестен"), 1);
 
   Walk(sensor, 2);
   sensors.Find({0, 2})->identity->serial_high = 1;
-  EXPECT_EQ(move_to_node_9().size(), 3);
+  EXPECT_EQ(Move(sensor, 9).size(), 3);
   EXPECT_EQ(Ask(sensor, HeaderRead(2, 0)).status, ModbusStatus::kGood) << "it took a wrong CRC";
   clock.Advance(7s);
   service.ForwardWrites();
   interfaces[0].requests.clear();
 
   Walk(sensor, 2);
-  EXPECT_THAT(move_to_node_9(), ElementsAre("2/16 40+1", "2/16 70+2", "2/16 40+2"));
+  EXPECT_THAT(Move(sensor, 9), ElementsAre("2/16 40+1", "2/16 70+2", "2/16 40+2"));
   EXPECT_EQ(Ask(sensor, HeaderRead(9, 0)).status, ModbusStatus::kGood);
   for (const auto& [time, writes] : {std::pair(999ms, QStringList()), std::pair(1ms, QStringList{"9/16 40+2"})}) {
     clock.Advance(time);
@@ -460,20 +468,15 @@ TEST_F(EngineParts, ASensorGetsNoAddressWhereItWouldBeLost) {
   simulator::SmartSensor neighbour(SensorSpec(3), clock);
   Walk(sensor, 2);
   Walk(neighbour, 3);
-  const auto move_to = [&](int node) {
-    Request(MapState::kReadRequested, 2);
-    Answer(sensor);
-    Store(&map.values[76 + 64], node);
-    Request(MapState::kWriteRequested, 2);
-    return Answer(sensor).size();
-  };
   for (const int node : {0, 3, 64}) {
-    EXPECT_EQ(move_to(node), 0) << node;
+    EXPECT_THAT(Move(sensor, node), testing::IsEmpty()) << node;
     EXPECT_EQ(map.state, MapState::kReadRequested) << "so that the other program sees the old one";
   }
-  EXPECT_EQ(SensorLogText().count("недопустим или занят"), 3);
+  simulator::SmartSensor not_found_yet(SensorSpec(5), clock);
+  EXPECT_THAT(Move(sensor, 5, &not_found_yet), testing::IsEmpty());
+  EXPECT_EQ(SensorLogText().count("недопустим или занят"), 4);
   clock.Advance(3s);
-  EXPECT_EQ(move_to(3), 3) << "the neighbour has left";
+  EXPECT_EQ(Move(sensor, 3).size(), 3) << "the neighbour has left";
 }
 
 TEST_F(EngineParts, ASensorTakesNeitherTheAddressOfOthersEventsNorThatOfAController) {
