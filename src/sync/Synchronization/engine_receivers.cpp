@@ -118,12 +118,11 @@ void Engine::TakePosition(int row, SentenceKind kind) {
 
 void Engine::ShareReceiverTime(int row, std::int64_t time_s, float shift_s) {
   Source& source = sources_[row];
-  const int satellites = source.state.navigation.sat_in_use;
+  // Without a fix it may count from midnight since it was switched on, and the satellites are still those of before.
+  const int satellites = source.state.navigation.quality == 0 ? 0 : source.state.navigation.sat_in_use;
   port_.SetShiftGPS(shift_s);
   port_.satGPS(satellites);
   if (rows_[row].ReadsModuleClock() || time_s == 0 || satellites == 0) return;
-  // Without a fix it may count from midnight since it was switched on, and the satellites are still those of before.
-  if (source.state.navigation.quality == 0) return;
   if (source.read_count < (rows_[row].is_serial_port ? kPortReadsPerCorrection : kModuleReadsPerCorrection)) return;
   // The time of a receiver that has just been away, or has fallen silent, is not the present one.
   if (clock_.Now() - source.reference.taken >= kStaleAge) return;

@@ -85,6 +85,7 @@ TEST(Engine, AReceiverThatCountsFromMidnightUntilItsFirstFixSetsNoClock) {
     desk.engine.TakePortBytes(0, SecondWithoutFix(kNoonS - kSinceMidnightS));
   }
   EXPECT_EQ(ClockRequests(), 0);
+  EXPECT_EQ(desk.port.PointAllInfo().gps_satellites, 0) << "the server would name its time zero by that receiver";
 }
 
 TEST(Engine, SentencesThatHaveWaitedSetNoClock) {
