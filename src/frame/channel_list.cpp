@@ -1,9 +1,9 @@
 #include "frame/channel_list.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "server/dataport/dataport.h"
+#include "server/shared/same_level.h"
 #include "server/shared/server_info.h"
 
 namespace qelora::frame {
@@ -13,10 +13,8 @@ ChannelScale ChannelScale::Of(const dataport::CDataportCtrl& port, int index) {
 }
 
 bool ChannelScale::operator==(const ChannelScale& other) const {
-  // A sensitivity that is saved as a text may come back with another last digit.
-  const float tolerance = 1e-6f * std::max(std::abs(max_level), std::abs(middle));
-  return unit == other.unit && std::abs(max_level - other.max_level) <= tolerance &&
-         std::abs(middle - other.middle) <= tolerance;
+  return unit == other.unit && server::IsSameLevel(max_level, other.max_level) &&
+         server::IsSameLevel(middle, other.middle);
 }
 
 QString ChannelInfo::Title() const {

@@ -3,7 +3,6 @@
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "analysis/common/input_channel.h"
@@ -16,6 +15,7 @@
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "server/pathctl/pathctl.h"
+#include "server/shared/same_level.h"
 
 namespace qelora::histview {
 namespace {
@@ -28,10 +28,8 @@ constexpr double kBlockSeconds = 0.1;
 /// Drawing a result costs more than making it, so of the fastest ones every second is drawn.
 constexpr std::chrono::milliseconds kChartDelay{150};
 
-/// Saving a sensitivity may change the last digit of all that follows from it.
 bool HaveOneRange(const frame::ChannelInfo& a, const frame::ChannelInfo& b) {
-  constexpr float kRounding = 1e-6f;
-  return a.Scale() == b.Scale() && std::abs(a.min_level - b.min_level) <= kRounding * std::abs(b.min_level);
+  return a.Scale() == b.Scale() && server::IsSameLevel(a.min_level, b.min_level);
 }
 
 }  // namespace

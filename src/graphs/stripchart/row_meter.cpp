@@ -6,16 +6,15 @@
 
 #include "dsp/crossings.h"
 #include "dsp/statistics.h"
+#include "server/shared/same_level.h"
 
 namespace qelora::stripchart {
 
 bool RowPlan::operator==(const RowPlan& other) const {
-  // A sensitivity that is saved as a text may come back with another last digit.
-  constexpr float kRounding = 1e-6f;
-  const auto is_same = [](float a, float b) { return a == b || std::abs(a - b) <= kRounding * std::abs(a); };
+  using server::IsSameLevel;
   return kind == other.kind && channel_id == other.channel_id && rate_hz == other.rate_hz &&
-         is_same(max_level, other.max_level) && is_same(min_level, other.min_level) && reference == other.reference &&
-         shift == other.shift;
+         IsSameLevel(max_level, other.max_level) && IsSameLevel(min_level, other.min_level) &&
+         reference == other.reference && shift == other.shift;
 }
 
 double PhaseReference::LagOf(std::span<const float> block, std::int64_t first) {

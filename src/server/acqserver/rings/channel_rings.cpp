@@ -6,6 +6,7 @@
 
 #include "dsp/decimator.h"
 #include "server/acqserver/rings/decade_filter.h"
+#include "server/shared/same_level.h"
 
 namespace qelora::acqserver {
 namespace {
@@ -102,11 +103,8 @@ bool ChannelRings::EndsInGap() const {
 }
 
 bool ChannelRings::TakesNewScale() {
-  // Saving a sensitivity as a text can change its last digit.
-  constexpr float kRounding = 1e-6f;
-  const auto differ = [](float now, float before) { return std::abs(now - before) > kRounding * std::abs(before); };
   const auto [gain, offset] = std::exchange(scale_, {entry_->Gain, entry_->Offset});
-  return differ(scale_.first, gain) || differ(scale_.second, offset);
+  return !IsSameLevel(scale_.first, gain) || !IsSameLevel(scale_.second, offset);
 }
 
 void ChannelRings::SkipUpTo(std::int64_t count) {
