@@ -83,25 +83,14 @@ std::optional<IntervalPoints> Recorder::TakePoints() {
   return points;
 }
 
-bool Recorder::IsFarAhead() const {
-  constexpr double kFarS = 2;
-  const auto has_samples = [](const Row& row) { return row.newest_s && *row.newest_s > 0; };
-  const auto is_near = [&](const Row& row) {
-    return has_samples(row) && NextEnd(row) - row.step_s <= *row.newest_s + kFarS;
-  };
-  const auto is_set_back = [&](const Row& row) { return has_samples(row) && *row.newest_s + kFarS < row.reached_s; };
-  return std::ranges::any_of(rows_, is_set_back) && std::ranges::none_of(rows_, is_near);
-}
-
 double Recorder::LookAtTimes() {
   std::optional<double> latest_s;
   for (int index = 0; index < std::ssize(rows_); ++index) {
-    Row& row = rows_[index];
-    row.newest_s = source_.NewestTime(index);
-    row.reached_s = std::max(row.reached_s, row.newest_s.value_or(0));
-    latest_s = std::max(latest_s, row.newest_s);
+    rows_[index].newest_s = source_.NewestTime(index);
+    latest_s = std::max(latest_s, rows_[index].newest_s);
   }
-  return latest_s ? *latest_s : source_.ServerTime();
+  // A program may publish ahead of the present.
+  return std::min(latest_s.value_or(HUGE_VAL), source_.ServerTime());
 }
 
 bool Recorder::Step(int index, double latest_s) {

@@ -22,7 +22,7 @@ struct RecordingPlan {
 /// The time between the ends of two blocks, for a channel that is slow enough: 0.1, 1 or 10 s.
 double BlockSeconds(double interval_s);
 
-/// The rows' signals, as the recorder sees them.
+/// The rows' signals, as the recorder sees them: all in the server's time.
 class RowSignals {
  public:
   enum class Read { kDone, kHasGap, kNotYet, kLost };
@@ -65,9 +65,6 @@ class Recorder {
   std::optional<IntervalPoints> TakePoints();
   /// Where the intervals end whose points have been taken.
   double RecordedTime() const { return start_s_ + static_cast<double>(taken_points_) * interval_s_; }
-  /// Whether all rows that have samples stand long before their running blocks, since time has been set back. One that
-  /// merely stands still does so too while the others are away.
-  bool IsFarAhead() const;
   /// Where the row's next block ends.
   double NextEnd(int row) const { return NextEnd(rows_[row]); }
 
@@ -77,7 +74,6 @@ class Recorder {
     float rate_hz;
     double step_s;
     std::optional<double> newest_s = {};
-    double reached_s = 0;  ///< The latest that `newest_s` has been.
     std::int64_t next_block = 1;
     std::int64_t next_point = 1;
     std::deque<float> points = {};

@@ -86,7 +86,6 @@ RowReader::Next RowReader::RunPass() {
     if (!awaits_playback_) handler_(std::move(*points));
   }
   if (is_behind) return Next::kAtOnce;
-  FollowSetBack();
   Clock::time_point earliest = Clock::time_point::max();
   for (int row = 0; row < std::ssize(forecasts_); ++row) {
     earliest = std::min(earliest, forecasts_[row].NoteMissing(recorder_->NextEnd(row)));
@@ -127,16 +126,6 @@ void RowReader::GoOnFrom(double time_s) {
   awaits_playback_ = true;
 }
 
-void RowReader::FollowSetBack() {
-  // A publisher that writes its last samples anew takes its channel's time back for a moment only.
-  constexpr std::chrono::milliseconds kLongestMoment{500};
-  if (is_for_record_ || !recorder_->IsFarAhead()) return far_ahead_since_.reset();
-  if (!far_ahead_since_) far_ahead_since_ = Clock::now();
-  if (Clock::now() - *far_ahead_since_ < kLongestMoment) return;
-  recorded_s_.reset();
-  recorder_.emplace(plan_, static_cast<RowSignals&>(*this));
-}
-
 void RowReader::NoteRecorded(double time_s) {
   // After a seek the rows go on where playback was, until its event arrives.
   constexpr double kPlayedAheadS = 0.2;
@@ -153,18 +142,31 @@ std::optional<double> RowReader::NewestTime(int row) {
   present.max_level = port().MaxLevel(channel.index());
   present.shift = port().ShifLevel(channel.index());
   if (!channel.IsInPlace()) return std::nullopt;
+  FollowClock(channel, time_s);
   // A new rate or sensitivity makes a new plan. Until then blocks would end at the wrong samples, and the points stand
   // under the old unit. The plan is for the last one of several.
   if (std::exchange(met_[row], present) != present) {
     const double now_s = port().CurrentTime(channel.index());
-    if (!std::exchange(is_rescaled_, true)) rescaled_s_ = now_s;
+    if (!std::exchange(is_rescaled_, true)) rescaled_s_ = now_s - ClockAhead(row);
     if (channel.ref()) scaled_s_[channel.ref()->number] = now_s;
   } else if (const auto scaled = ScaledTime(row); scaled != scaled_s_.end() && time_s >= 0) {
     // While modules come and go, samples may be counted at another one's rate for a moment: minutes ahead.
     scaled->second = std::min(scaled->second, time_s);
   }
   if (present != plan_.rows[row] || !port().IsInService(channel.index()) || time_s < 0) return std::nullopt;
-  return time_s;
+  return time_s - ClockAhead(row);
+}
+
+void RowReader::FollowClock(const dataport::ChannelCursor& channel, double newest_s) {
+  // One without samples stands at zero.
+  if (!is_for_record_ && channel.ref() && newest_s > 0) {
+    clocks_.Follow(channel.ref()->number, newest_s, ServerTime());
+  }
+}
+
+double RowReader::ClockAhead(int row) const {
+  const std::optional<dataport::ChannelRef>& channel = channels_[row].ref();
+  return channel && !is_for_record_ ? clocks_.AheadOf(channel->number) : 0;
 }
 
 std::map<std::int32_t, double>::iterator RowReader::ScaledTime(int row) {
@@ -175,11 +177,12 @@ std::map<std::int32_t, double>::iterator RowReader::ScaledTime(int row) {
 double RowReader::OriginTime(int row) {
   const double origin_s = port().OriginTime(channels_[row].index());
   const auto scaled = ScaledTime(row);
-  return scaled != scaled_s_.end() ? std::max(origin_s, scaled->second) : origin_s;
+  return (scaled != scaled_s_.end() ? std::max(origin_s, scaled->second) : origin_s) - ClockAhead(row);
 }
 
 RowSignals::Read RowReader::ReadBlock(int row, std::int64_t end, std::span<float> block) {
-  switch (channels_[row].Read(0, end, block)) {
+  const std::int64_t ahead = dataport::SampleAtTime(ClockAhead(row), channels_[row].RateHz());
+  switch (channels_[row].Read(0, end + ahead, block)) {
     case dataport::Code::kOk:
       return Read::kDone;
     case dataport::ReadCode::kHasNan:

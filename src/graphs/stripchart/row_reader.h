@@ -7,6 +7,7 @@
 
 #include "frame/block_forecast.h"
 #include "frame/dataport_thread.h"
+#include "graphs/stripchart/channel_clocks.h"
 #include "graphs/stripchart/recorder.h"
 #include "graphs/stripchart/settings.h"
 #include "server/dataport/channel_cursor.h"
@@ -37,11 +38,12 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   /// Whether a row's channel has got another scale. It is recorded from there on as soon as the window has followed.
   bool AwaitsNewPlan();
   void GoOnFrom(double time_s);
-  /// A published channel's time can be set back long after the server's, as by a timed start. Its rows begin anew then.
-  void FollowSetBack();
   std::optional<double> LiveStart() const { return is_for_record_ ? std::nullopt : std::optional(0.0); }
   void NoteRecorded(double time_s);
 
+  void FollowClock(const dataport::ChannelCursor& channel, double newest_s);
+  /// By how much the row's channel counts its samples ahead of the server's time.
+  double ClockAhead(int row) const;
   /// Of the row's channel in `scaled_s_`.
   std::map<std::int32_t, double>::iterator ScaledTime(int row);
 
@@ -59,12 +61,12 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   std::optional<double> recorded_s_;         ///< Up to where there are points since the server's time last went back.
   double rescaled_s_ = 0;                    ///< Where a row's channel first got another scale than `plan_` said.
   bool is_rescaled_ = false;                 ///< Since the last `Start`.
-  std::map<std::int32_t, double> scaled_s_;  ///< By channel number, where it got its present scale.
+  std::map<std::int32_t, double> scaled_s_;  ///< By channel number, where it got its present scale, in its own time.
+  ChannelClocks clocks_;                     ///< Of the live channels.
   std::vector<RowPlan> met_;                 ///< The rows' plans for their channels as they were at the last look.
   std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
-  std::optional<Clock::time_point> far_ahead_since_;  ///< The recorder, of its live rows.
-  std::vector<frame::BlockForecast> forecasts_;       ///< By row.
+  std::vector<frame::BlockForecast> forecasts_;  ///< By row.
 };
 
 }  // namespace qelora::stripchart

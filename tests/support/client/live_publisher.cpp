@@ -5,10 +5,11 @@
 namespace qelora::test {
 
 LivePublisher::LivePublisher(const QString& name, float rate_hz, std::function<float(std::int64_t)> signal,
-                             const QString& unit)
+                             const QString& unit, double ahead_s)
     : Publisher(name, rate_hz, unit),
       rate_hz_(rate_hz),
       signal_(std::move(signal)),
+      ahead_s_(ahead_s),
       thread_([this](const std::stop_token& stop) { Run(stop); }) {}
 
 void LivePublisher::Run(const std::stop_token& stop) {
@@ -20,7 +21,7 @@ void LivePublisher::Run(const std::stop_token& stop) {
     block.clear();
     for (std::int64_t n = next; n < end; ++n) block.push_back(signal_(n));
     // What the server does not take now is offered again.
-    if (!block.empty() && PutData(0, dataport::TimeOfSample(end, rate_hz_), block) == 0) next = end;
+    if (!block.empty() && PutData(0, dataport::TimeOfSample(end, rate_hz_) + ahead_s_, block) == 0) next = end;
   }
 }
 

@@ -8,6 +8,7 @@
 #include <numbers>
 #include <random>
 
+#include "graphs/stripchart/channel_clocks.h"
 #include "support/signals.h"
 
 namespace qelora::stripchart {
@@ -206,18 +207,6 @@ TEST(Recorder, ARowOutOfServiceOrFarBehindGivesGapsAndHoldsNobodyUp) {
   EXPECT_EQ(desk.RunTo(40).size(), 3);
 }
 
-TEST(Recorder, ARowThatStandsStillIsNotTakenForOneSetBackWhileTheOthersAreAway) {
-  Desk desk(std::vector(2, Desk::Input{Kind::kDc, Cosine(0, 5), 100}), 1);
-  desk.inputs[1].stalls_at_s = 5;
-  EXPECT_EQ(desk.RunTo(40).size(), 37);
-  desk.inputs[0].is_in_service = false;
-  EXPECT_TRUE(desk.RunTo(41).empty());
-  EXPECT_FALSE(desk.recorder->IsFarAhead());
-  desk.inputs[1].stalls_at_s = 1;
-  EXPECT_TRUE(desk.RunTo(42).empty());
-  EXPECT_TRUE(desk.recorder->IsFarAhead());
-}
-
 TEST(Recorder, AChannelThatBeginsLateGetsNoPointsForTheTimeBefore) {
   Desk desk({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100, .stalls_at_s = 0}}, 1);
   EXPECT_EQ(desk.RunTo(5).size(), 0);
@@ -227,6 +216,34 @@ TEST(Recorder, AChannelThatBeginsLateGetsNoPointsForTheTimeBefore) {
   // Modules that start by GPS wait for a moment that is yet to come.
   Desk waiting({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100}}, 1, 50, -3);
   EXPECT_EQ(waiting.RunTo(2), std::vector(2, std::vector{5.0f}));
+}
+
+TEST(ChannelClocks, OnlyALeapOrASteadyLagTellsOfAnotherClock) {
+  const auto stands_from = [](double now_s, double stop_s) { return std::min(stop_s - now_s, 0.0); };
+  /// By how much the channel's newest sample is ahead of the server's time.
+  const struct {
+    const char* name;
+    std::function<double(double now_s)> lead;
+    double ahead_s;
+  } cases[] = {
+      {"gains 8 s a day", [](double now_s) { return now_s * 1e-4; }, 0},
+      {"loses 40 s a day", [](double now_s) { return now_s * -5e-4; }, 0},
+      {"reckons for long", [](double) { return -20; }, 0},
+      {"stands still", [&](double now_s) { return stands_from(now_s, 1000); }, 0},
+      {"was held up", [&](double now_s) { return std::max(stands_from(now_s, 1000), 6 * stands_from(1200, now_s)); },
+       0},
+      {"another computer's", [](double) { return 300.25; }, 300},
+      {"which stands still", [&](double now_s) { return 300.25 + stands_from(now_s, 1000); }, 300},
+      {"which comes late at first", [](double now_s) { return 300.25 + std::min(now_s - 50, 0.0); }, 300},
+      {"which is behind", [](double) { return -300.25; }, -300},
+      {"put right later", [](double now_s) { return now_s < 1000 ? 4 : 300.25; }, 300},
+      {"yet to follow a time that was set back", [](double now_s) { return now_s < 10 ? 50'000 - now_s : 0; }, 0},
+  };
+  for (const auto& [name, lead, ahead_s] : cases) {
+    ChannelClocks clocks;
+    for (double now_s = 0; now_s < 90'000; now_s += 0.5) clocks.Follow(1, now_s + lead(now_s), now_s);
+    EXPECT_NEAR(clocks.AheadOf(1), ahead_s, 5 * (ahead_s != 0)) << name;
+  }
 }
 
 }  // namespace

@@ -108,13 +108,14 @@ TEST(Stripchart, ASilentFrequencyRowGivesOneLineAnInterval) {
   test::Client client;
   test::Publisher publisher("silence", 1000);
   const int channel = client.WaitForChannel("silence");
+  client.WaitSeconds(0, 3);
   client.WaitUntil(channel, publisher.Append(std::vector<float>(3000)));
   Program program;
-  program.Edit([&](Settings& s) { SetRows(s, {{channel, Kind::kFrequency}}, 1.5); });
-  publisher.Append(std::vector<float>(30'000));
-  ASSERT_TRUE(WaitForLines(20));
+  program.Edit([&](Settings& s) { SetRows(s, {{channel, Kind::kFrequency}}, 0.25); });
+  publisher.Append(std::vector<float>(4000));
+  ASSERT_TRUE(WaitForLines(16));
   program.Shutdown();
-  EXPECT_EQ(DataLines().filter("\t0.000000").size(), 20);
+  EXPECT_EQ(DataLines().filter("\t0.000000").size(), 16);
 }
 
 TEST(Stripchart, LinesBearTheTimesAtWhichTheyWereMeasuredAlsoBesideALateRow) {
@@ -380,47 +381,47 @@ TEST(Stripchart, AnIntervalGoesOnWhenASensitivityChangesInItsLastDigit) {
   test::Client client;
   test::Publisher source("Source", 100, "mV", 32'768);
   const int channel = client.WaitForChannel("Source");
+  client.WaitSeconds(0, 1);
   client.WaitUntil(channel, source.Append(std::vector(100, 1000.f)));
   Settings settings;
-  SetRows(settings, {{channel, Kind::kDc}}, 10);
+  SetRows(settings, {{channel, Kind::kDc}}, 3);
   std::atomic<float> first = 0;
   RowReader reader(client, [&](const IntervalPoints& points) {
     if (first == 0) first = points.values[0];
   });
   reader.Start(settings, frame::ChannelList::Read(client));
-  client.WaitUntil(channel, source.Append(std::vector(500, 1000.f)));
+  client.WaitUntil(channel, source.Append(std::vector(150, 1000.f)));
   QTest::qWait(200);
   const float range = std::nextafter(32'768.f, 0.f);
   source.VrtChnInfo(0, "Source", "mV", 100, range, 1, 0.001f);
   ASSERT_TRUE(WaitFor([&] { return client.MaxLevel(channel) == range; }));
-  client.WaitUntil(channel, source.Append(std::vector(100, 1000.f)));
+  client.WaitUntil(channel, source.Append(std::vector(50, 1000.f)));
   QTest::qWait(200);
   reader.Start(settings, frame::ChannelList::Read(client));
-  client.WaitUntil(channel, source.Append(std::vector(500, 2000.f)));
+  client.WaitUntil(channel, source.Append(std::vector(150, 2000.f)));
   EXPECT_TRUE(WaitFor([&] { return first != 0; }, std::chrono::seconds(5))) << "it has begun anew";
-  EXPECT_NEAR(first, 1400, 100);
+  EXPECT_NEAR(first, 3500 / 3.0, 1);
 }
 
-TEST(Stripchart, ChannelsOfAComputerWhoseClockIsAheadAreRecordedAtOnce) {
+TEST(Stripchart, AChannelByAnotherClockIsRecordedAtOnceBesideTheOwn) {
+  constexpr double kAheadS = 3600;
   const test::Rig rig({.inputs = {test::Dc(1)}});
   test::Client client;
-  test::Publisher fetched("Fetched", 100);
-  ASSERT_EQ(fetched.SetStatus(0, server::FetchedKind(static_cast<int>(dataport::ChannelKind::kAdc))), 0);
+  const test::LivePublisher fetched(
+      "Fetched", 100, [](std::int64_t) { return 2000; }, "mV", kAheadS);
   const int channel = client.WaitForChannel("Fetched");
-  fetched.Skip(100 * 3600);
-  client.WaitUntil(channel, fetched.Append(std::vector(200, 1000.f)));
-  Settings settings;
-  SetRows(settings, {{channel, Kind::kDc}}, 0.1);
-  std::atomic<float> first = 0;
-  RowReader reader(client, [&](const IntervalPoints& points) {
-    if (first == 0) first = points.values[0];
-  });
-  reader.Start(settings, frame::ChannelList::Read(client));
-  EXPECT_TRUE(WaitFor([&] {
-    fetched.Append(std::vector(10, 1000.f));
-    return first != 0;
-  }));
-  EXPECT_EQ(first, 1000);
+  client.WaitUntil(channel, kAheadS);
+  client.WaitSeconds(0, 2);
+  Program program;
+  program.Edit([&](Settings& s) { SetRows(s, {{0, Kind::kDc}, {channel, Kind::kDc}}, 0.1); });
+  ASSERT_TRUE(WaitForLines(30));
+  const QStringList lines = DataLines();
+  EXPECT_LT(lines.size(), 60) << "Nothing is made up.";
+  for (const QString& line : lines) {
+    EXPECT_NEAR(Cell(line, 0), 1000, 1);
+    EXPECT_EQ(Cell(line, 1), 2000);
+    EXPECT_LT(std::abs(DateOf(line).secsTo(QDateTime::currentDateTime())), 10);
+  }
 }
 
 TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
