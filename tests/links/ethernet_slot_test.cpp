@@ -26,7 +26,12 @@ class EthernetSlot : public testing::Test {
     peers_.clear();
     usual_answer_ = [=, this](const QByteArray& request) {
       if (has_adc_link_ && WordAt(request, 0) == 18 && WordAt(request, 4) == 0xFFFF) adc_->Send(Zeros(1024), {});
-      return With(request, {{8, Words(1, 1)}, {12, Words(device_code_, 4)}, {16, 1}, {300, serial}, {304, identity}});
+      const bool is_ready = blank_replies_ == 0 || blank_replies_-- == 0;
+      return With(request, {{8, Words(1, 1)},
+                            {12, Words(device_code_, 4)},
+                            {16, 1},
+                            {300, is_ready ? serial : 0},
+                            {304, is_ready ? identity : 0}});
     };
     script_.SetAnswer(usual_answer_);
     Listen(0, [this](platform::TcpSocket socket, const std::stop_token& stop) {
@@ -76,6 +81,7 @@ class EthernetSlot : public testing::Test {
   Script script_;
   Script::Answer usual_answer_;
   std::uint16_t device_code_ = 0;
+  std::atomic<int> blank_replies_ = 0;  ///< So many more, as of a module that is starting up.
   std::atomic<int> command_link_ = -1;
   std::atomic<int> dac_link_ = -1;
   std::atomic<bool> is_crowded_ = false;  ///< The command port takes no further connection.
@@ -189,13 +195,39 @@ TEST_F(EthernetSlot, AModuleThatTakesAConnectionAndSaysNothingIsTriedAgain) {
   EXPECT_TRUE(becomes_ready());
 }
 
+TEST_F(EthernetSlot, AModuleThatIsStartingUpIsAskedUntilItTellsOfItself) {
+  for (const int identity : {19, 3}) {
+    blank_replies_ = 3;
+    ASSERT_EQ(Open(identity), 0u);
+    EXPECT_EQ(slot_->GetTraits().serial, 77);
+    EXPECT_EQ(slot_->Block().device_kind, identity);
+  }
+}
+
 TEST_F(EthernetSlot, AModuleThatComesBackWithoutAnIdentityIsAskedAgain) {
-  for (const auto& [own, told] : {std::pair(19, 0), {19, 256}, {3, 0}}) {
+  const struct { int own, serial, identity; } cases[] = {{19, 0, 0}, {19, 0, 256}, {3, 0, 0}, {3, 0, 3}, {3, 77, 0}};
+  for (const auto& [own, serial, identity] : cases) {
     OpenQuietly(own);
-    ComeBackAs(0, told);
+    ComeBackAs(serial, identity);
     EXPECT_EQ(slot_->GetReady(), qxadc::kLinkCommandLost);
     script_.SetAnswer(usual_answer_);
-    EXPECT_TRUE(WaitFor([this] { return slot_->GetReady() == qxadc::kLinkReady; })) << own << " as " << told;
+    EXPECT_TRUE(WaitFor([this] { return slot_->GetReady() == qxadc::kLinkReady; })) << own << " as " << identity;
+  }
+}
+
+TEST_F(EthernetSlot, AReplyInBetweenMakesNoOtherModuleOfTheKnownOne) {
+  const struct { int first, told, state; } cases[] = {{3, 0, qxadc::kLinkReady}, {0, 3, 14}, {0, 0, qxadc::kLinkReady}};
+  for (const auto& [first, told, state] : cases) {
+    OpenQuietly(first, first == 0 ? 0 : 77);
+    script_.SetAnswer([=, this](const QByteArray& request) {
+      return With(usual_answer_(request), {{300, told == 0 ? 0 : 77}, {304, told}});
+    });
+    EXPECT_EQ(slot_->GetInfo({}, caller_), 0u);
+    if (first != 0) script_.SetAnswer(usual_answer_);
+    script_.Take();
+    ::shutdown(command_link_, SHUT_RDWR);
+    script_.Take(1);
+    EXPECT_TRUE(WaitFor([&] { return slot_->GetReady() == state; })) << first << " and " << told;
   }
 }
 

@@ -19,6 +19,7 @@ constexpr auto kPauseAfterFailure = 4s;
 constexpr auto kPauseAfterConnecting = 2s;
 constexpr auto kShortestQuietPeriod = 2s;
 constexpr int kQueriesForValidReply = 4;
+constexpr auto kPauseWhileItStartsUp = 1s;
 
 /// What `GetReady` shows of an identity word: the codes below 14 and from 256 on mean other things.
 int IdentityError(std::uint32_t identity) {
@@ -86,42 +87,54 @@ LinkStatus EthernetSlot::MakeCommandLink(bool is_first) {
   Pause(kPauseAfterConnecting);
   if (const LinkStatus status = command_socket_.ReadGreeting(); status != LinkStatus::kWorks) return status;
 
-  CommandFrame frame{AsCommand(state_.With([&](State& state) {
-    if (is_first) state.block = {};
-    return BuildInformationRequest(state);
-  }))};
-  if (!command_socket_.SendBytes(platform::BytesOf(frame))) return LinkStatus::kIdentificationNotSent;
-  do {  // The module may still be answering what it was asked on an earlier connection.
-    if (!command_socket_.ReceiveFrame(frame)) return LinkStatus::kIdentificationNotAnswered;
-  } while (CodeOf(frame.command) != Command::kQueryState);
-  const ParameterBlock reply = AsParameters(frame.command);
+  ParameterBlock reply;
+  if (const LinkStatus status = AskForIdentity(is_first, reply); status != LinkStatus::kWorks) return status;
   if (!IsOfFamily(reply.kind)) {
     const int error = IdentityError(reply.kind);
     state_.With([=](State& state) { state.identity_error = error; });
     // On a later connection it may be the known module, which is still starting up.
     return is_first || error > 0 ? LinkStatus::kWrongIdentity : LinkStatus::kIdentificationNotAnswered;
   }
-  const auto is_another = [&](const State& state) {
-    return reply.serial != state.reply.serial || reply.kind != state.reply.kind;
-  };
   // Whoever holds the link goes by the serial number, the inputs and the calibration of the first.
-  if (!is_first && state_.With(is_another)) {
-    // The known one may still be starting up, and tell nothing of itself.
-    if (reply.serial == 0 && reply.kind == 0) return LinkStatus::kIdentificationNotAnswered;
+  const auto is_anothers = [](std::uint32_t told, std::uint32_t known) { return told != 0 && told != known; };
+  if (!is_first && (is_anothers(reply.serial, first_serial_) || is_anothers(reply.kind, first_kind_))) {
     state_.With([this](State& state) { state.identity_error = context_.type; });
     return LinkStatus::kWrongIdentity;
+  }
+  if (!is_first && (reply.serial != first_serial_ || reply.kind != first_kind_)) {
+    return LinkStatus::kIdentificationNotAnswered;
   }
 
   state_.Change([&](State& state) { TakeIdentity(state, reply, is_first); });
   for (const CardCommand& command : FirstCommands()) {
-    frame = {command};
+    CommandFrame frame{command};
     if (!command_socket_.SendBytes(platform::BytesOf(frame))) return LinkStatus::kSettingsNotSent;
     if (!command_socket_.ReceiveFrame(frame)) return LinkStatus::kSettingsNotAnswered;
   }
   return LinkStatus::kWorks;
 }
 
+LinkStatus EthernetSlot::AskForIdentity(bool is_first, ParameterBlock& reply) {
+  const CommandFrame request{AsCommand(state_.With([&](State& state) {
+    if (is_first) state.block = {};
+    return BuildInformationRequest(state);
+  }))};
+  for (int query = 1;; ++query) {
+    if (!command_socket_.SendBytes(platform::BytesOf(request))) return LinkStatus::kIdentificationNotSent;
+    CommandFrame frame;
+    do {  // The module may still be answering what it was asked on an earlier connection.
+      if (!command_socket_.ReceiveFrame(frame)) return LinkStatus::kIdentificationNotAnswered;
+    } while (CodeOf(frame.command) != Command::kQueryState);
+    reply = AsParameters(frame.command);
+    // One that is starting up tells neither these nor its calibration.
+    if (reply.serial != 0 || reply.kind != 0 || query == kQueriesForValidReply) return LinkStatus::kWorks;
+    Pause(kPauseWhileItStartsUp);
+  }
+}
+
 void EthernetSlot::TakeIdentity(State& state, const ParameterBlock& reply, bool is_first) {
+  first_serial_ = reply.serial;
+  first_kind_ = reply.kind;
   Info& block = state.block;
   block.count_word = CountWordOf(reply);
   Identify(state, reply, is_first);

@@ -64,6 +64,8 @@ class EthernetSlot : public link::Slot {
   void ConnectionThread();
   /// Connects, identifies the module and gives it the settings.
   LinkStatus MakeCommandLink(bool is_first);
+  /// The module's own words on itself. Some have neither a serial number nor an identity.
+  LinkStatus AskForIdentity(bool is_first, ParameterBlock& reply);
   void TakeIdentity(State& state, const ParameterBlock& reply, bool is_first);
   LinkStatus ReadAnswers();
   /// What was due on the last one will not come. It has the state locked.
@@ -93,6 +95,9 @@ class EthernetSlot : public link::Slot {
   /// Nothing is sent on this one, and while a process has exclusive access no watchdog would notice the module's end.
   CClntSocket adc_socket_{std::chrono::seconds(20)};
   CClntSocket dac_socket_;
+  /// Those of the first connection, whatever later replies say.
+  std::uint32_t first_serial_ = 0;
+  std::uint32_t first_kind_ = 0;
   /// Guarded by the state's lock.
   bool is_wrong_module_ = false;
   std::optional<qxadc::CommandCode> raw_command_;
