@@ -129,6 +129,32 @@ TEST(Live, AModuleStraysByItsOwnClockUntilThePauseThatEndsIt) {
   EXPECT_NEAR(client.CurrentTime(1), client.CurrentTime(0), 0.2);
 }
 
+TEST(Live, AModuleThatIsHeldExclusivelyThroughARestartOfOthersIsInTimeWithThemThoughItsClockHasStrayed) {
+  const auto modules = [](double volts) {
+    return std::vector<RigModule>{{.serial = 1, .inputs = {Dc(volts)}},
+                                  {.serial = 2, .inputs = {Dc(volts)}, .more_keys = R"("drift": -2000)"}};
+  };
+  const Rig rig(modules(0));
+  Client client;
+  client.WaitSeconds(0, 33);  // By then the server knows the clock.
+  ASSERT_EQ(qxadc::QxOpen(15, 1) | qxadc::QxExclusive1Open(15, 1), 0);
+  client.Stop();
+  RunEventsFor(100ms);
+  client.Start();
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("сбор данных прерван") == 1; }));
+  rig.Rewrite(modules(1));
+  const auto step_s = [&](const char* name) {
+    constexpr int kSamples = 25'000;
+    EXPECT_TRUE(client.WaitForLevel(name, kSamples / 10, 1000, 1));
+    const int channel = client.WaitForChannel(name);
+    const double end_s = client.CurrentTime(channel);
+    const std::vector<float> block = client.ReadAt(channel, end_s, kSamples);
+    const auto before = std::find_if(block.rbegin(), block.rend(), [](float value) { return !(value > 500); });
+    return end_s - static_cast<double>(before - block.rbegin()) / client.Frequency(channel);
+  };
+  EXPECT_NEAR(step_s("Sig_1_1"), step_s("Sig_2_1"), 0.01);
+}
+
 TEST(Live, ASlowModuleHasNotStrayedByTheSamplesThatAreStillToCome) {
   const Rig rig({.type = 17, .rate_hz = 2, .inputs = {Dc(1)}});
   Client client;

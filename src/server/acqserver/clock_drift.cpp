@@ -24,6 +24,8 @@ constexpr int kFewestLooks = 100;
 /// By then at least one stretch was not late as a whole. Against a later one, a clock that has changed its pace would
 /// be taken to have had the new pace all along.
 constexpr double kEarlyS = 60;
+/// In a shorter run what the computer is late says more than the clock.
+constexpr double kLongRunS = 30;
 
 }  // namespace
 
@@ -32,7 +34,9 @@ void ClockDrift::Begin(const ChannelTable& table, double now_s) {
     FollowList(table);
     EndRun();
   }
-  for (Clock& clock : clocks_) clock = {.module = clock.module, .earlier_ms = clock.earlier_ms};
+  for (Clock& clock : clocks_) {
+    clock = {.module = clock.module, .usual_loss = clock.usual_loss, .earlier_ms = clock.earlier_ms};
+  }
   began_s_ = now_s;
   next_judgement_s_ = now_s + kShortestStretchS;
   FollowList(table);
@@ -96,6 +100,11 @@ void ClockDrift::Look(double now_s) {
   Tell(now_s);
 }
 
+double ClockDrift::LossOf(const ChannelRings& input) const {
+  const auto clock = std::ranges::find(clocks_, ModuleOf(input.entry()), &Clock::module);
+  return clock != clocks_.end() ? clock->usual_loss : 0;
+}
+
 void ClockDrift::Judge(double now_s) {
   const double run_s = now_s - began_s_;
   next_judgement_s_ = now_s + std::clamp(kStretchShare * run_s, kShortestStretchS, kLongestStretchS);
@@ -116,6 +125,7 @@ void ClockDrift::Judge(double now_s) {
       // What was held up for a whole stretch is further behind than in the next one, and no clock is.
       const double change_s = (*loss - std::exchange(clock.judged_loss, *loss)) * run_s;
       if (std::abs(change_s) * 1000 < kStepMs) clock.loss = *loss;
+      if (run_s > kLongRunS) clock.usual_loss = clock.loss;
     }
     if (run_s < kEarlyS) clock.early.push_back(least);
   }

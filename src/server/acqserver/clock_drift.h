@@ -23,6 +23,9 @@ class ClockDrift {
   /// In every cycle.
   void Look(double now_s);
 
+  /// What the clock of an input's module loses, in seconds a second. 0 until it has run for long.
+  double LossOf(const ChannelRings& input) const;
+
  private:
   /// Samples may come late, but never early: the least that a module was behind tells its clock.
   struct Sighting {
@@ -41,6 +44,7 @@ class ClockDrift {
     Sighting least = {};                  ///< Since the last judgement, in so many looks.
     int looks = 0;
     double loss = 0;         ///< In seconds a second.
+    double usual_loss = 0;   ///< The same by the last run that was long.
     double judged_loss = 0;  ///< By the last stretch alone, which the next one may confirm.
     int told_ms = 0;
     std::array<int, kChanges> earlier_ms = {};  ///< See `ClientLedger::earlier_drifts`.

@@ -46,10 +46,10 @@ LiveSource::LiveSource(const SharedState& state, ChannelTable& table, DeviceWatc
       table_(table),
       watcher_(watcher),
       settings_(pathctl::ConfigPath(formats::kDevicesConfigName)),
-      devices_(state),
+      clock_drift_(state),
+      devices_(state, clock_drift_),
       time_base_(state),
-      stray_clocks_(state),
-      clock_drift_(state) {
+      stray_clocks_(state) {
   ReadCalibration(CPathctlCtrl::Pathctl(pathctl::kDirCorrect), state.info());
   OpenDevices();
   Resume();

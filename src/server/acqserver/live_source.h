@@ -78,11 +78,11 @@ class LiveSource {
   ChannelTable& table_;
   DeviceWatcher& watcher_;
   DeviceSettings settings_;
+  ClockDrift clock_drift_;
   Devices devices_;
   TimeBase time_base_;
   SourceWatcher source_watcher_;
   StrayClocks stray_clocks_;
-  ClockDrift clock_drift_;
   unsigned cycles_ = 0;
   EchoOrigins echo_origins_;
   std::vector<HeldOutput> held_outputs_;

@@ -519,7 +519,10 @@ void Devices::NoteTaken() {
     const ChannelRings* const listed = run.FirstListed();
     if (!run.stream || !listed) continue;
     const Module& module = modules_.adc[index];
-    const TakenSample next(module.info, run.stream->NextWord(), UptimeOf(*listed) + run.late_s, UptimeAt(run.read_at));
+    const double loss = clock_drift_.LossOf(*listed);
+    const double counted_s = UptimeOf(*listed) + run.late_s;
+    const TakenSample next(module.info, run.stream->NextWord(), counted_s + loss * (counted_s - prepared_s_),
+                           UptimeAt(run.read_at), loss);
     taken_.insert_or_assign(module, next);
   }
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qxadc/start_moment.h"
+#include "server/acqserver/clock_drift.h"
 #include "server/acqserver/devices/sensor_watcher.h"
 #include "server/acqserver/devices/stream.h"
 #include "server/acqserver/devices/taken_sample.h"
@@ -27,7 +28,7 @@ struct DeviceNews {
 /// The open modules: starts and stops them together, reads them, and keeps their records in the block.
 class Devices {
  public:
-  explicit Devices(const SharedState& state) : state_(state) {}
+  Devices(const SharedState& state, const ClockDrift& clock_drift) : state_(state), clock_drift_(clock_drift) {}
   ~Devices();
 
   Modules& modules() { return modules_; }
@@ -151,6 +152,7 @@ class Devices {
   Outcome ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc);
 
   const SharedState& state_;
+  const ClockDrift& clock_drift_;
   Modules modules_;
   int looks_ = 0;
   std::vector<Run> adc_runs_;

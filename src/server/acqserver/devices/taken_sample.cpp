@@ -16,8 +16,8 @@ std::int64_t WordsIn(double seconds, const DeviceInfoBlock& block) {
 
 }  // namespace
 
-TakenSample::TakenSample(const DeviceInfoBlock& block, int word, double uptime_s, double read_s)
-    : word_(word), uptime_s_(uptime_s), sampled_(qxadc::WordsSinceStart(block)), count_(sampled_) {
+TakenSample::TakenSample(const DeviceInfoBlock& block, int word, double uptime_s, double read_s, double loss)
+    : word_(word), uptime_s_(uptime_s), loss_(loss), sampled_(qxadc::WordsSinceStart(block)), count_(sampled_) {
   // The ADC may also have yet to reach it.
   const int half_ring = block.adc_ring_words / 2;
   int unread = block.adc_position - word;
@@ -36,7 +36,7 @@ std::optional<RingPlace> TakenSample::PlaceAt(double uptime_s, const DeviceInfoB
   const std::int64_t words_per_s = WordsIn(1, block);
   const std::int64_t sampled = qxadc::WordsSinceStart(block);
   if (ring == 0 || words_per_s == 0 || sampled < sampled_ || has_strayed_) return std::nullopt;
-  const std::int64_t since = WordsIn(uptime_s - uptime_s_, block);
+  const std::int64_t since = WordsIn((uptime_s - uptime_s_) * (1 - loss_), block);
   const std::int64_t ahead = count_ + since - sampled;
   // What has been sampled may come late, as from a host that was held up. Where the server was, the ADC has gone on.
   const std::int64_t most_ahead = words_per_s + 2 * std::int64_t{block.adc_transfer_words};

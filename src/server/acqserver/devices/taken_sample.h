@@ -13,7 +13,8 @@ namespace qelora::acqserver {
 class TakenSample {
  public:
   /// The one at `word`, which was taken at `uptime_s`. The block is that by which the ring was read last, at `read_s`.
-  TakenSample(const qxadc::DeviceInfoBlock& block, int word, double uptime_s, double read_s);
+  /// The ADC's clock loses so much of each second.
+  TakenSample(const qxadc::DeviceInfoBlock& block, int word, double uptime_s, double read_s, double loss = 0);
 
   /// The sample that is taken at `uptime_s`, by the ADC's block of `now_s`. Empty when the ADC has begun anew since, is
   /// about to write over it, or had strayed from the time by its own clock.
@@ -22,6 +23,7 @@ class TakenSample {
  private:
   int word_;
   double uptime_s_;
+  double loss_;
   std::int64_t sampled_;  ///< How many words had come since the ADC's start.
   std::int64_t count_;    ///< How many of them lie before it.
   bool has_strayed_;

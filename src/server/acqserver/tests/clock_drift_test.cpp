@@ -62,6 +62,8 @@ TEST(ClockDrift, IsToldWithinAStepWhateverElseMakesSamplesLate) {
     changes += told_ms(1) != before_ms;
   }
   EXPECT_LE(changes, 5);
+  const auto loss = [&](int index) { return drift.LossOf(*table.Listed()[index]); };
+  EXPECT_NEAR(loss(1), 70e-6, 2e-6);
 
   std::swap(channels[0], channels[3]);
   table.Build(channels);
@@ -71,6 +73,7 @@ TEST(ClockDrift, IsToldWithinAStepWhateverElseMakesSamplesLate) {
   for (int start = 0; start < 2; ++start) {  // The second one before a sample has come.
     drift.Begin(table, kStartS + 1000);
     EXPECT_EQ(told_ms(1), 0) << "all modules have started anew";
+    EXPECT_NEAR(loss(1), 70e-6, 2e-6) << "and have the same clocks";
     const EarlierDrift& earlier = LastChange(*state);
     EXPECT_EQ(earlier.drifted_ms[1], last_told_ms) << "the samples before that stay where they were";
     EXPECT_NEAR(earlier.until_s, kStartS + 1000, 0.1);

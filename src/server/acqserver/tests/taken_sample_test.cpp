@@ -39,6 +39,13 @@ TEST(TakenSample, LeadsToLaterOnesAlsoWhereTheAdcHasGoneOnMeanwhile) {
   }
 }
 
+TEST(TakenSample, LeadsFarByThePaceOfTheAdcsClock) {
+  const TakenSample taken(HasSampled(500'000), 0, 100, 100, 200e-6);
+  const std::optional<RingPlace> place = taken.PlaceAt(200, HasSampled(5'499'000), 200);
+  ASSERT_TRUE(place);
+  EXPECT_EQ(place->count, 5'499'000);
+}
+
 TEST(TakenSample, LeadsNowhereOnceTheAdcsClockHasStrayed) {
   for (const double strayed_s : {-0.3, 0.3}) {
     const TakenSample taken(HasSampled(515'000), 10'000, 100, 100.1 + strayed_s);
