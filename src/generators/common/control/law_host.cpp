@@ -39,7 +39,13 @@ void LawHost::StopAtOnce() {
   ++stops_;
   const std::lock_guard lock(mutex_);
   if (law_) law_->RequestStop();
-  if (port_) Output::Wipe(*port_, platform::ClockThroughSleep());
+  // A step of the law may take long on a busy computer, and so may the answer of the attenuator's module: neither waits
+  // for the other.
+  std::jthread closing;
+  if (port_) {
+    closing = std::jthread([this] { Output::Close(*port_); });
+    Output::Wipe(*port_, platform::ClockThroughSleep());
+  }
   if (law_) law_->Wait();
   // In its last step the law may have queued a block, or opened the attenuator.
   if (port_) Output(*port_, platform::ClockThroughSleep(), {});  // It begins with a silence.

@@ -200,6 +200,10 @@ std::optional<double> Output::Wipe(Port& port, const platform::Clock& clock, dou
   return std::nullopt;
 }
 
+void Output::Close(Port& port) {
+  std::ignore = port.SetAttenuation(0);
+}
+
 void Output::OpenIfQuiet() {
   if (is_open_ || !is_cycling_ || !quiet_from_s_) return;
   const std::optional<double> now_s = Time();

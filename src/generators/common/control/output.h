@@ -55,6 +55,8 @@ class Output {
   /// nothing plays that was queued before; empty when that is not ensured.
   static std::optional<double> Wipe(Port& port, const platform::Clock& clock,
                                     double queue_end_s = std::numeric_limits<double>::infinity());
+  /// The attenuator alone.
+  static void Close(Port& port);
 
   // Watching.
 

@@ -1,7 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <QScopeGuard>
+#include <atomic>
+#include <thread>
+
 #include "generators/common/control/law_host.h"
+#include "server/dataport/dataport.h"
+#include "support/rig.h"
 #include "support/shaker/stand.h"
+#include "support/wait.h"
 
 namespace qelora::shaker {
 namespace {
@@ -21,6 +28,23 @@ class SteadyLaw : public ControlLaw {
     if (start_s < now_s + 1) output().Continue(start_s, std::vector<float>(50'000, 1000));
   }
   void OnInterruption() override {}
+};
+
+/// Its step goes on until it is let go.
+class BusyLaw : public ControlLaw {
+ public:
+  BusyLaw(const LawContext& context, const std::function<void()>& begin, const std::atomic<bool>& may_end)
+      : ControlLaw(context, kLawStep), begin_(begin), may_end_(may_end) {}
+
+ private:
+  void Cycle() override {
+    begin_();
+    may_end_.wait(false);
+  }
+  void OnInterruption() override {}
+
+  const std::function<void()> begin_;
+  const std::atomic<bool>& may_end_;
 };
 
 TEST(ControlLaw, AsksBeforeItGoesOnAfterTheComputerHasSlept) {
@@ -49,6 +73,28 @@ TEST(LawHost, ALawThatWasStoppedWhileItWasBeingMadeNeverDrives) {
   host.Start(std::move(law), stops);
   ASSERT_EQ(stand.Events().size(), 1);
   EXPECT_EQ(stand.Events()[0].kind, LawEvent::Kind::kEnded);
+}
+
+TEST(LawHost, AStopClosesTheAttenuatorWhileTheLawIsInTheMiddleOfAStep) {
+  const test::Rig rig(test::RigModule{.inputs = {test::Dc(0)}, .dac_outputs = 1});
+  dataport::CDataportCtrl data;
+  ASSERT_EQ(data.ConnectDac(0), 0);
+  ChannelId echo = 0;
+  data.IdChanDac(0, &echo);
+  std::atomic<bool> is_open = false, may_end = false;
+  LawHost host;
+  std::jthread stop;
+  const QScopeGuard let_go([&] {
+    may_end = true;
+    may_end.notify_all();
+  });
+  host.SetPort(std::make_unique<ServerPort>(data, data, GENERATORINFO{.dac_channel = 0, .id = echo}));
+  const auto open = [&] { is_open = data.SetAttenuation(0, 1) == 0; };
+  const LawContext context{.port = *host.port(), .clock = platform::ClockThroughSleep(), .listener = [](auto&) {}};
+  host.Start(std::make_unique<BusyLaw>(context, open, may_end), host.Stops());
+  ASSERT_TRUE(test::WaitFor([&] { return is_open.load(); }));
+  stop = std::jthread([&] { host.StopAtOnce(); });
+  EXPECT_TRUE(test::WaitFor([&] { return data.GetAttenuation(0) == 0; }));
 }
 
 }  // namespace
