@@ -327,6 +327,7 @@ void SampleTimeline::EndWaiting() {
     // Nobody knows how much is missing before the last loss.
     const std::size_t unsure = waiting.losses.empty() ? 0 : waiting.losses.back().index;
     waiting.samples.erase(waiting.samples.begin(), waiting.samples.begin() + unsure);
+    EndPiece();  // What lies before the gap keeps its place.
     MoveEndTo(waiting.starts->most_s + TimeOfSample(unsure, rate_hz_));
   }
   Append(waiting.samples);

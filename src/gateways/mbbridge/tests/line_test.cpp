@@ -512,14 +512,17 @@ TEST(JammedStream, GoesOnInItsPlaces) {
 }
 
 TEST(MarkedChannel, FollowsItsSensorsClockAlone) {
-  for (const std::chrono::milliseconds cut_for : {0ms, 100ms, 300ms, 3000ms}) {
-    const auto outcome = SensorOnLine().Observe({cut_for}, 0, std::span(&kMarkedRegisters, 1));
-    int misplaced = 0;
-    for (const auto& [number, sample] : outcome.shown.front()) {
-      misplaced += std::abs(static_cast<double>(number) - (sample - kClockBehindS * kRateHz)) > 1.5;
+  const std::pair<Faults, int> cases[] = {{{}, 58}, {{100ms}, 58}, {{300ms}, 58}, {{3000ms}, 58}, {{.damaged = 5}, 50}};
+  for (const auto& [faults, least_s] : cases) {
+    for (int seed = 0; seed < 5; ++seed) {
+      const auto outcome = SensorOnLine().Observe(faults, seed, std::span(&kMarkedRegisters, 1));
+      int misplaced = 0;
+      for (const auto& [number, sample] : outcome.shown.front()) {
+        misplaced += std::abs(static_cast<double>(number) - (sample - kClockBehindS * kRateHz)) > 1.5;
+      }
+      EXPECT_EQ(misplaced, 0) << faults.cut_for.count() << ' ' << seed;
+      EXPECT_GT(std::ssize(outcome.shown.front()), least_s * kRateHz) << faults.cut_for.count() << ' ' << seed;
     }
-    EXPECT_EQ(misplaced, 0) << cut_for.count();
-    EXPECT_GT(std::ssize(outcome.shown.front()), 58 * kRateHz) << cut_for.count();
   }
 }
 
