@@ -32,7 +32,7 @@ SectionWindow::SectionWindow(frame::CDialog_QEL& host, const Description& measur
   SetView(charts);
   AddStartAndStop();
   AddButton("save", "Запись", [this] {
-    if (speed_.Swept().empty()) return this->host().ShowError(frame::kNoResultToSaveText);
+    if (speed_.IsEmpty()) return this->host().ShowError(frame::kNoResultToSaveText);
     SaveAs({.prefix = kResultPrefix}, [this](const QString& path) { return Write(path); });
   });
 
@@ -88,24 +88,18 @@ void SectionWindow::Feed(std::span<const float> levels, float speed_rpm, const a
   if (!paint_soon_.isActive()) paint_soon_.start(analysis::kRepaintDelay);
 }
 
-std::vector<float> SectionWindow::Points(const analysis::LevelHistory& history) {
-  std::vector<float> points = history.OldestFirst();
-  points.resize(history.Capacity());
-  return points;
-}
-
 void SectionWindow::PaintHistories() {
   for (int curve = 0; const analysis::LevelHistory& history : curves_) {
     orders_chart_->SetInd(curve++);
-    orders_chart_->Paint(Points(history));
+    orders_chart_->Paint(history.AlongAxis());
   }
-  speed_chart_->Paint(Points(speed_));
+  speed_chart_->Paint(speed_.AlongAxis());
 }
 
 bool SectionWindow::Write(const QString& path) const {
   std::vector<OrderHistory> used;
   for (std::size_t curve = 0; curve < curves_.size(); ++curve) {
-    if (const int order = measured_.settings.curve_orders[curve]) used.push_back({order, Points(curves_[curve])});
+    if (const int order = measured_.settings.curve_orders[curve]) used.push_back({order, curves_[curve].AlongAxis()});
   }
   return WriteTable(path, SectionTable(measured_, used));
 }

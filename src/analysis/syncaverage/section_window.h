@@ -22,8 +22,6 @@ class SectionWindow : public analysis::FloatingWindow {
   void Feed(std::span<const float> levels, float speed_rpm, const analysis::RowPlace& place);
 
  private:
-  /// As long as the section, with zeros where nothing has been measured yet.
-  static std::vector<float> Points(const analysis::LevelHistory& history);
   void PaintHistories();
   bool Write(const QString& path) const;
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <span>
 #include <vector>
 
 #include "analysis/common/picture_rows.h"
@@ -32,13 +31,21 @@ class LevelHistory {
     for (int i = std::min(place.rows, capacity_); i > 0; --i) Push(level);
   }
 
-  /// As a pen leaves them that returns to the left edge and writes over the old ones.
-  std::span<const float> Swept() const { return levels_; }
+  bool IsEmpty() const { return levels_.empty(); }
 
   std::vector<float> OldestFirst() const {
     std::vector<float> ordered(levels_.size());
     std::ranges::rotate_copy(levels_, levels_.begin() + oldest_, ordered.begin());
     return ordered;
+  }
+
+  enum class Order { kOldestFirst, kSwept };
+  /// A point for each place of the axis; what is still to come is blank. `kSwept` is how a pen leaves them that returns
+  /// to the left edge and writes over the old ones.
+  std::vector<float> AlongAxis(Order order = Order::kOldestFirst) const {
+    std::vector<float> points = order == Order::kSwept ? levels_ : OldestFirst();
+    points.resize(capacity_, kBlankRow[0]);
+    return points;
   }
 
  private:

@@ -20,8 +20,7 @@ struct PassThroughStyle {
   int most_points;
   int most_stored_points;
   double most_minutes;
-  /// A full history moves to the left; otherwise new levels overwrite it from the left.
-  bool scrolls;
+  LevelHistory::Order order;
   bool start_reads_span;
   /// The file names the band, so a history lasts exactly as long as its band. Otherwise "Применить" ends it.
   bool history_is_of_one_band;
@@ -38,7 +37,7 @@ constexpr PassThroughStyle kNarrowStyle{.time_format = "Время %7.2fмин",
                                         .most_points = 524288,
                                         .most_stored_points = 52428,
                                         .most_minutes = HUGE_VAL,
-                                        .scrolls = false,
+                                        .order = LevelHistory::Order::kSwept,
                                         .start_reads_span = false,
                                         .history_is_of_one_band = false};
 
@@ -48,7 +47,7 @@ constexpr PassThroughStyle kOctaveStyle{.time_format = "Время %.2f мин",
                                         .most_points = 55000,
                                         .most_stored_points = 55000,
                                         .most_minutes = 1000,
-                                        .scrolls = true,
+                                        .order = LevelHistory::Order::kOldestFirst,
                                         .start_reads_span = true,
                                         .history_is_of_one_band = true};
 
@@ -154,16 +153,11 @@ void PassThroughWindow::SetLength(int length) {
 }
 
 void PassThroughWindow::PaintHistory() {
-  chart_->SetNumVisiblePoints(static_cast<int>(history_.Swept().size()));
-  if (style_.scrolls) {
-    chart_->Paint(history_.OldestFirst());
-  } else {
-    chart_->Paint(history_.Swept());
-  }
+  chart_->Paint(history_.AlongAxis(style_.order));
 }
 
 void PassThroughWindow::Save() {
-  if (history_.Swept().empty()) return host().ShowError(kNothingToSaveText);
+  if (history_.IsEmpty()) return host().ShowError(kNothingToSaveText);
   SaveAs(CurveDialog(info()), [this](const QString& path) {
     return WritePassThrough(path, info(), info().PointAt(frequency_hz_), history_.OldestFirst());
   });

@@ -320,10 +320,11 @@ TEST(Syncaverage, TheSectionFollowsAStepOfSpeed) {
   EXPECT_THAT(PythonNumbers(R"(
 import sys, re, numpy as np
 table = np.loadtxt(sys.argv[1], skiprows=8, encoding="utf-8-sig")
-first = np.trim_zeros(table[:, 1], "b")
-print(*table.shape, table[-1, 0], len(first), first[0], first[-1], table[:, 2].max())
+first = table[~np.isnan(table[:, 1]), 1]
+print(*table.shape, table[-1, 0], len(first), first[0], first[-1], np.nanmax(table[:, 2]))
 text = open(sys.argv[2], encoding="utf-8-sig", errors="replace").read().replace(",", ".")
-speeds = np.trim_zeros([float(y) for y in re.findall(r"^ *[-+.e\d]+\t *([-+.e\d]+)\s*$", text, re.M)], "b")
+speeds = [float(y) for y in re.findall(r"^ *[-+.e\d]+\t *([-+.e\d]+)\s*$", text, re.M)]
+speeds = [speed for speed in speeds if speed > -1e38]
 print(len(speeds), speeds[0], speeds[-1]))",
                             {SaveFrom(section, "section.dtu"), speeds}),
               testing::ElementsAre(100'000, 4, 20'000, intervals, DoubleNear(707, 7), DoubleNear(354, 7), 0, intervals,

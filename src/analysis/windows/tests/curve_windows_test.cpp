@@ -1,4 +1,6 @@
 #include <QAbstractButton>
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QMessageBox>
 #include <QSignalSpy>
 #include <QTest>
@@ -38,6 +40,19 @@ TEST(PassThrough, FollowsTheCursorsLineAndSavesTheLatestLevelsInOrder) {
                                           "Полоса анализа - 18.750"),
                                          "Время\tУровень\t", "мин\tдБ(0.001мВ)", "0.000000\t4080.000000"}));
   EXPECT_EQ(lines.last(), "0.150000\t13008.000000");
+}
+
+TEST(PassThrough, NothingIsReadWhereTheMeasurementHasNotComeYet) {
+  for (const Analyser analyser : {kNarrowspec, kOctavespec}) {
+    Host host(analyser);
+    ChildWindow& window = host.Open(kPassThrough);
+    host.FeedNumbered(1, 2);
+    const auto copied = [&] {
+      ChartOf(window).PushDataToClipBoard();
+      return QGuiApplication::clipboard()->text().split('\n', Qt::SkipEmptyParts);
+    };
+    EXPECT_TRUE(test::WaitFor([&] { return copied().filter("\tnan").size() == copied().size() - 2; })) << int(analyser);
+  }
 }
 
 TEST(PassThrough, ATypedFrequencyStaysInsideTheSpectrum) {
