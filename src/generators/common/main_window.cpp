@@ -205,7 +205,6 @@ void MainWindow::SwitchGenerator(const std::optional<GENERATORINFO>& output) {
 }
 
 void MainWindow::SetRates(const Rates& rates) {
-  if (IsRecordOpen()) return;  // Its rates would be taken for the module's.
   NoteRateChange(generator_.SetOutputRate(rates.output_hz),
                  "Частота дискретизации генератора установлена " + RateText(rates.output_hz),
                  OutputRateFailure(rates.output_hz));

@@ -49,15 +49,19 @@ std::optional<int> FirstChannelOfModule(const dataport::CDataportCtrl& port, Cha
   return std::nullopt;
 }
 
-Generator::RateChange ChangeRate(const GENERATORINFO& output, int (*set)(int, int, double, double*), double wanted_hz,
+Generator::RateChange ChangeRate(const dataport::CDataportCtrl& port, const GENERATORINFO& output,
+                                 int (*set)(int, int, double, double*), double wanted_hz,
                                  const std::function<double()>& server_rate) {
   using enum Generator::RateChange;
-  if (server_rate() == wanted_hz) return kNotNeeded;
+  // Its rates would be taken for the module's, which gets those of devices.cfg after it.
+  const auto is_record_open = [&] { return port.IsFileGPS() != 0; };
+  if (is_record_open() || server_rate() == wanted_hz) return kNotNeeded;
   const auto is_right = [&](double rate_hz) { return std::abs(rate_hz - wanted_hz) <= 1; };
   double taken_hz = 0;
   if (!CallModule(output, set, wanted_hz, &taken_hz) || !is_right(taken_hz)) return kFailed;
-  const auto is_in_force = [&] { return is_right(server_rate()); };
-  return platform::PollUntil(is_in_force, kRateChangeTimeout, kPollStep) ? kMade : kFailed;
+  const auto is_decided = [&] { return is_record_open() || is_right(server_rate()); };
+  if (!platform::PollUntil(is_decided, kRateChangeTimeout, kPollStep)) return kFailed;
+  return is_record_open() ? kNotNeeded : kMade;
 }
 
 }  // namespace
@@ -157,12 +161,13 @@ QString Generator::ModuleText() const {
 
 Generator::RateChange Generator::SetOutputRate(double rate_hz) {
   if (!held_) return RateChange::kNotNeeded;
-  return ChangeRate(*held_, qxadc::QxSetFreqDAC, rate_hz, [this] { return port_.FrequencyDac(held_->dac_channel); });
+  return ChangeRate(port_, *held_, qxadc::QxSetFreqDAC, rate_hz,
+                    [this] { return port_.FrequencyDac(held_->dac_channel); });
 }
 
 Generator::RateChange Generator::SetInputRate(double rate_hz) {
   if (!held_) return RateChange::kNotNeeded;
-  return ChangeRate(*held_, qxadc::QxSetFreqADC, rate_hz, [this] { return InputRate(); });
+  return ChangeRate(port_, *held_, qxadc::QxSetFreqADC, rate_hz, [this] { return InputRate(); });
 }
 
 float Generator::InputRate() const {

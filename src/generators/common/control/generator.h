@@ -66,7 +66,8 @@ class Generator {
   /// The module's model and serial number; empty without an output.
   QString ModuleText() const;
 
-  // Each sets the module's rate unless it is right, and waits until the server has taken it up.
+  // Each sets the module's rate unless it is right, and waits until the server has taken it up. Under an open record,
+  // also one that is opened meanwhile, no change is needed.
   RateChange SetOutputRate(double rate_hz);
   RateChange SetInputRate(double rate_hz);
 

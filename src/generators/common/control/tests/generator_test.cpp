@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "qxadc/qxadc.h"
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
@@ -37,6 +39,24 @@ TEST(Generator, LeavesAloneAModuleThatHasTakenTheNumberOfItsOwn) {
   double rate_hz = 0;
   EXPECT_EQ(qxadc::QxGetFreqDAC(15, 0, &rate_hz), qxadc::kOk);
   EXPECT_EQ(rate_hz, 50'000);
+  client.Start();
+}
+
+TEST(Generator, ARecordThatIsOpenedWhileARateIsBeingSetIsNoFaultOfTheModule) {
+  const test::Rig rig({.rate_hz = 50'000, .inputs = {test::Dc(0)}, .dac_outputs = 1});
+  test::Client client;
+  dataport::CDataportCtrl port;
+  ASSERT_EQ(port.ConnectDac(-1), 0);
+  Generator generator(port);
+  generator.Take(generator.List().at(0));
+  client.Stop();  // The server keeps its list meanwhile, and with that the old rate.
+  const std::jthread record([&] {
+    double rate_hz = 0;
+    while (qxadc::QxGetFreqADC(15, 0, &rate_hz) == qxadc::kOk && rate_hz != kInputRateHz) std::this_thread::yield();
+    client.PointAllInfo().ReaderMode = server::PlaybackMode::kEnter;
+  });
+  EXPECT_EQ(generator.SetInputRate(kInputRateHz), Generator::RateChange::kNotNeeded);
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLive;
   client.Start();
 }
 
