@@ -63,7 +63,7 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   first_code_uptime_s_.reset();
   lag_ = {};
   const double uptime_s = UptimeSeconds();
-  const bool has_time_zero = info_.start_time.seconds != 0;
+  const bool has_time_zero = !std::exchange(needs_time_zero_, false) && info_.start_time.seconds != 0;
   // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.
   const bool awaits_time_zero = plan_.moves_time_zero && awaited_start_s_ != 0;
   const bool moves_to_start = awaits_time_zero || !(resumes && source_offset_s_);
@@ -121,7 +121,7 @@ void TimeBase::AwaitBegin(double uptime_s, bool has_modules) {
   if (awaited_start_s_ == 0 || (uptime_s < planned_uptime_s_ + kLongestWaitS && !is_for_nobody)) return;
   JournalError("acqserver: модули не начали работу в назначенное время, все запускаются сразу");
   info_.gps_sync_enabled = 0;
-  info_.start_time = {};
+  needs_time_zero_ = true;
   awaited_start_s_ = 0;
   has_given_up_ = start_is_due_ = true;
 }
@@ -136,7 +136,7 @@ void TimeBase::NoteBegin(const TimedBegin& begin) {
     if (!plan_.moves_time_zero) return;
     SetTimeZero(SourceTimeAt(begin.uptime_s), begin.uptime_s);
     if (begin.took_turns) {
-      info_.start_time = {};
+      needs_time_zero_ = true;
       has_given_up_ = true;
     }
     return;

@@ -110,6 +110,8 @@ class TimeBase {
   double planned_uptime_s_ = 0;
   bool plan_has_source_ = false;
   bool has_given_up_ = false;
+  /// The next start sets it anew. Until then the channels keep the one that they have.
+  bool needs_time_zero_ = false;
   bool gps_was_enabled_ = false;
   bool start_is_due_ = false;
 };

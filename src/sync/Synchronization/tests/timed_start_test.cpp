@@ -298,6 +298,7 @@ TEST_F(TwoClocks, TimeGoesOnSoonAfterAStartForWhichNoInputsWait) {
     const double reached_s = client_->WorkingTime();
     EXPECT_TRUE(WaitFor([&] { return client_->WorkingTime() > reached_s + 1; }, std::chrono::seconds(20)))
         << modules.size();
+    EXPECT_LT(client_->WorkingTime(), 60);
   }
   EXPECT_EQ(test::CountInJournal("уже прошло"), 0);
 }
@@ -362,6 +363,7 @@ TEST_F(TwoClocks, HaveOneTimeAfterAStartThatHadPassedAlsoWhereOneIsSlowToStart) 
   const double before_s = client_->GetStartTime();
   client_->SetStartUTCTime(std::floor(SourceTimeAt(test::TraceClock())) - 10);
   ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && test::CountInJournal("уже прошло") == 1; }));
+  EXPECT_LT(client_->WorkingTime(), 60);
   names_time_ = false;
   ExpectOneTime("the start", 0.01);
 }
