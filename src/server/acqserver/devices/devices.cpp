@@ -521,8 +521,8 @@ void Devices::NoteTaken() {
     const Module& module = modules_.adc[index];
     const double loss = clock_drift_.LossOf(*listed);
     const double counted_s = UptimeOf(*listed) + run.late_s;
-    const TakenSample next(module.info, run.stream->NextWord(), counted_s + loss * (counted_s - prepared_s_),
-                           UptimeAt(run.read_at), loss);
+    const TakenSample next(module.info, run.stream->NextWord(),
+                           counted_s + loss / (1 - loss) * (counted_s - prepared_s_), UptimeAt(run.read_at), loss);
     taken_.insert_or_assign(module, next);
   }
 }
