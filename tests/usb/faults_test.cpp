@@ -430,6 +430,21 @@ TEST(Silence, InAMeasurementHoldsUpTheOtherModulesOnlyOnce) {
   client.WaitSeconds(client.WaitForChannel("Sig_3_1"), 0.1);
 }
 
+TEST(Silence, WhileTheServerLooksForModulesCostsOneThatComesMeanwhileNoInputs) {
+  const RigModule first{.type = 8, .serial = 1, .inputs = {Dc(1)}, .dac_outputs = 1};
+  const RigModule second{.type = 9, .serial = 2, .inputs = {Dc(1)}, .dac_outputs = 1};
+  const auto silent = [](const QString& wire_keys) {
+    return OnUsb({.type = 17, .serial = 3, .rate_hz = 50'000, .bits = 32, .inputs = {Dc(1)}}, wire_keys);
+  };
+  const Rig rig(silent(""));
+  Client client;
+  client.WaitSeconds(0, 0.1);
+  rig.Rewrite({second, silent(R"("silent": true)")});
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("acqserver: Open ADC typeADC 17") == 2; }));
+  rig.Rewrite({first, second, silent(R"("silent": true)")});
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("acqserver: Open ADC typeADC 8") > 0; }));
+}
+
 TEST(Silence, OfAModuleThatIsAskedForItsStateInterruptsNobody) {
   const auto modules = [](const QString& wire_keys) {
     return std::vector{OnUsb({.serial = 1, .inputs = {Dc(1)}}),

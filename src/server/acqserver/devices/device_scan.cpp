@@ -91,10 +91,16 @@ bool OpenAdc(DeviceAddress device, std::vector<Module>& modules) {
 
 Modules OpenDevices() {
   Modules modules;
-  Scan([&](DeviceAddress device) { return OpenAdc(device, modules.adc); });
+  std::vector<DeviceAddress> missing;
+  Scan([&](DeviceAddress device) {
+    const bool is_there = OpenAdc(device, modules.adc);
+    if (!is_there && device.type != kTypeSorva) missing.push_back(device);
+    return is_there;
+  });
   Scan([&](DeviceAddress device) {
     if (!Versions(device)) return false;
-    Take(device, kDacSide, modules.dac);
+    // One that has come since is left to the next look, for with its output alone it would never get its inputs.
+    if (std::ranges::count(missing, device) == 0) Take(device, kDacSide, modules.dac);
     return true;
   });
   return modules;
