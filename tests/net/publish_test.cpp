@@ -126,6 +126,28 @@ TEST_F(Netpublish, APauseOfTheModulesIsNeitherSentNorToldAsALoss) {
   EXPECT_LT(peer_.Number("np.isnan(r.samples('ramp')).sum()"), 10);
 }
 
+TEST_F(Netpublish, GoesOnInANewTimeAlsoInThatOfAnotherServer) {
+  RemoteWindow& window = Start({.inputs = {Ramp()}, .channels = {{"ramp"}}});
+  peer_.Run("r = Receiver('10.9.0.1')");
+  ASSERT_TRUE(peer_.Sees("r.blocks"));
+  client_->WaitUntil(0, 1.2);
+  peer_.Run("old = len(r.blocks['ramp'])");
+  const std::uint32_t zeros = client_->TimeZeros();
+  client_->SetStartUTCTime(QDateTime::currentSecsSinceEpoch() + 3);
+  ASSERT_TRUE(WaitFor([&] { return client_->TimeZeros() != zeros; }));
+  client_->WaitUntil(0, 1.9);
+  EXPECT_LT(peer_.Number("min(b.end - len(b.samples) / 25000 for b in r.blocks['ramp'][old:])"), 0.5);
+
+  window.process().Signal(SIGSTOP);
+  ::kill(static_cast<pid_t>(ProcessesInHome("acqserver").at(0)), SIGKILL);
+  ASSERT_TRUE(WaitFor([&] { return client_->NumFileUsed(0) == dataport::UseCode::kServerLost; }));
+  client_.emplace().WaitSeconds(0, 0.1);
+  window.process().Signal(SIGCONT);
+  peer_.Run("old = r.seconds('ramp')");
+  EXPECT_TRUE(peer_.Sees("r.seconds('ramp') > old + 1"));
+  EXPECT_EQ(peer_.Run("r.closed"), "False");
+}
+
 TEST_F(Netpublish, ALongPeriodGoesOutInSeveralBlocksAndOnlyAGapMakesAFullOne) {
   RemoteWindow& window = StartFast(100'000, "1 с");
   peer_.Run("r = Receiver('10.9.0.1')");

@@ -114,6 +114,7 @@ void CNetSenderDlg::FollowServer() {
   connect(&port_, &CDataportCtrl::StartFile, this, on_time_jump);
   port_.SetHostWindow(OwnWindow());
   port_.Connect();
+  time_zeros_ = port_.TimeZeros();
   server_timer_.callOnTimeout(this, &CNetSenderDlg::KeepServerGoing);
   server_timer_.start(kLiveServerPeriod);
 }
@@ -241,6 +242,11 @@ void CNetSenderDlg::KeepServerGoing() {
   if (code == UseCode::kServerLost || code == UseCode::kNotConnected) {
     if (isVisible()) qWarning("netpublish: сервер данных завершён, так как другие программы не запущены");
     return Quit();
+  }
+  // That may also be the time of another server, which has taken the place of a killed one unnoticed.
+  if (const std::uint32_t zeros = port_.TimeZeros(); std::exchange(time_zeros_, zeros) != zeros) {
+    ++context_.time_epoch;
+    list_pause_.start();
   }
   const auto period = is_playing ? kPlaybackServerPeriod : kLiveServerPeriod;
   if (server_timer_.intervalAsDuration() != period) server_timer_.setInterval(period);
