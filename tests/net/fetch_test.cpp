@@ -1,9 +1,11 @@
 #include <QDir>
+#include <QSignalSpy>
 #include <algorithm>
 #include <csignal>
 
 #include "link_test.h"
 #include "platform/registry.h"
+#include "support/instrument/lagging_record.h"
 #include "support/journal.h"
 
 namespace qelora::test {
@@ -159,6 +161,22 @@ TEST_F(Netfetch, ABadLineNeitherLosesNorFalsifiesNorRepeatsWhatCameWhole) {
     const QString path = WriteSamples("read", client_->ReadAt(client_->FindChannelById(id).value(), end_s, size));
     EXPECT_EQ(peer_.Run(QString("s%1.faults(%2, '%3')").arg(id / 16).arg(id % 16).arg(path)), "0") << id;
   }
+}
+
+TEST_F(Netfetch, ItsChannelsAreThereAgainAfterAServerThatWasKilledInARecord) {
+  peer_.Run("Sender(2, start).stream(1)");
+  RemoteWindow fetch("netfetch", {"127.0.0.2"});
+  AwaitFlow(2);
+  const QSignalSpy told(&*client_, &Client::FileMode);
+  const LaggingRecord record(*client_);
+  ASSERT_TRUE(WaitFor([&] { return !told.empty(); }));
+  ASSERT_TRUE(fetch.Text("senders")) << "by now it has been told as well";
+  fetch.process().Signal(SIGSTOP);
+  ::kill(static_cast<pid_t>(ProcessesInHome("acqserver").at(0)), SIGKILL);
+  ASSERT_TRUE(WaitFor([&] { return client_->NumFileUsed(0) == dataport::UseCode::kServerLost; }));
+  client_.emplace();
+  fetch.process().Signal(SIGCONT);
+  AwaitFlow(2);
 }
 
 TEST_F(Netfetch, ARowShowsNoSpeedWhileItsSenderIsSilent) {

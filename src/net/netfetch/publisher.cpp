@@ -22,7 +22,6 @@ Publisher::Publisher(std::uint32_t host_window, std::function<std::vector<std::s
     : feeds_(std::move(feeds)),
       service_(nullptr, {.host_window = host_window}),
       publishing_(nullptr, {.host_window = host_window, .starts_server = false, .keeps_identities = true}) {
-  QObject::connect(&service_, &dataport::CDataportCtrl::FileMode, [this](int on) { heard_file_mode_ = on != 0; });
   // As a publisher, though of nothing: playback waits only for readers.
   service_.ConnectVrtCh(0);
   time_zero_s_ = service_.GetStartTime();

@@ -34,7 +34,7 @@ class Publisher {
 
  private:
   void Work(const std::stop_token& stop);
-  bool IsInFileMode() const { return heard_file_mode_ || service_.IsFileGPS() != 0; }
+  bool IsInFileMode() const { return service_.IsFileGPS() != 0; }
   void Rebuild(bool in_file_mode);
   FedChannels Admit(const std::vector<std::shared_ptr<Feed>>& feeds) const;
   int CountRoom() const;
@@ -45,7 +45,6 @@ class Publisher {
   VirtualChannels channels_{publishing_};
   double time_zero_s_ = 0;  ///< As the feeds were told it.
 
-  std::atomic<bool> heard_file_mode_ = false;
   std::atomic<bool> wants_rebuild_ = false;
   std::atomic<bool> wants_repair_ = false;
   std::atomic<bool> wants_statuses_ = false;
