@@ -44,6 +44,7 @@ void Publisher::Work(const std::stop_token& stop) {
   bool in_file_mode = false;
   QDeadlineTimer next_repair;
   while (platform::SleepUnlessStopped(channels_.IsEmpty() ? kIdlePeriod : kWritePeriod, stop)) {
+    service_.FollowTimeZeros();
     // What waits has the old server's time, in which it would mislead the readers of the new one's channels.
     if (const double zero_s = service_.GetStartTime(); std::exchange(time_zero_s_, zero_s) != zero_s) {
       for (const auto& feed : feeds_()) feed->Clear();
