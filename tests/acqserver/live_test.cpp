@@ -350,6 +350,21 @@ TEST(Live, AStartTimedByGpsMovesTimeZero) {
   EXPECT_TRUE(IsRamp(first, client.MinLevel(0)));
 }
 
+TEST(Live, NoOldSampleStandsInANewTimeWhileTheServerForgetsThem) {
+  constexpr int kChannels = 200;  // Which takes some milliseconds.
+  const Rig rig({.inputs = {Dc(1)}});
+  Client client;
+  dataport::CDataportCtrl publisher;
+  ASSERT_EQ(publisher.ConnectVrtCh(kChannels), 0);
+  const int last = publisher.IdChanVirt(kChannels - 1);
+  for (int channel = 0; channel < kChannels; ++channel) publisher.PutData(channel, 100, std::vector(10, 1.0f));
+  ASSERT_TRUE(WaitFor([&] { return client.CurrentTime(last) == 100; }));
+  const double zero_s = client.GetStartTime();
+  client.SetStartUTCTime(QDateTime::currentSecsSinceEpoch() + 2);
+  for (const QDeadlineTimer deadline(kPatience); client.GetStartTime() == zero_s && !deadline.hasExpired();) continue;
+  EXPECT_EQ(client.CurrentTime(last), 0);
+}
+
 TEST(Live, WhatAWorkerHasMadeOfOldSamplesIsNotPublishedAfterANewTimeZero) {
   const Rig rig({.inputs = {Dc(1)}});
   Client client;

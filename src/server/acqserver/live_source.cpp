@@ -223,11 +223,14 @@ void LiveSource::StartDevices(bool resumes) {
   ReserveMemory();
 
   demo_.reset();
-  const StartPlan plan = time_base_.PlanStart(resumes, devices_.HasTimeSource());
-  if (plan.moves_time_zero) {
-    const auto lock = ListLock::Await(state_);
+  std::optional<ListLock> lock;
+  const StartPlan plan = time_base_.PlanStart(resumes, devices_.HasTimeSource(), [&] {
+    lock.emplace(ListLock::Await(state_));
     table_.Clear();
+  });
+  if (plan.moves_time_zero) {
     state_.ledger().time_zeros.Add(1);
+    lock.reset();
     told_ahead_s_.clear();
     ahead_s_ = 0;
   }

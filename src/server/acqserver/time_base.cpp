@@ -58,7 +58,7 @@ bool TimeBase::GpsAsksForStart() {
   return start_is_due_;
 }
 
-StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
+StartPlan TimeBase::PlanStart(bool resumes, bool has_source, const std::function<void()>& forget_samples) {
   start_is_due_ = false;
   first_code_uptime_s_.reset();
   lag_ = {};
@@ -94,6 +94,7 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   if (start_s != 0) plan_.start_ticks = (start_s + kSecondsFrom1601To1970) * kTicksPerSecond;
   plan_.moves_time_zero = !has_time_zero || (start_s != 0 && moves_to_start);
   if (plan_.moves_time_zero) {
+    forget_samples();
     SetTimeZero(start_s != 0 ? static_cast<double>(start_s) : now_s, uptime_s);
     if (start_s != 0) AwaitBegin(uptime_s, true);
   } else {

@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <cstdint>
+#include <functional>
 #include <limits>
 #include <optional>
 
@@ -64,7 +65,9 @@ class TimeBase {
 
   /// Notes a start of the modules. Time zero is set when there is none, and moves to a start that GPS times, unless
   /// that only `resumes` after a stop request. Modules that have a source of time start by it after playback too.
-  StartPlan PlanStart(bool resumes, bool has_source);
+  /// Before time zero moves, `forget_samples` is called: none may ever stand in the new time.
+  StartPlan PlanStart(
+      bool resumes, bool has_source, const std::function<void()>& forget_samples = [] {});
 
   /// The modules are ready, and begin now unless the start has a time: time zero is here if it moves.
   void BeginAtOnce();
