@@ -210,7 +210,7 @@ class CDataportCtrl : public QObject {
 
   /// Non-zero while a record is played in place of live data.
   int IsFileGPS() const;
-  /// Time zero in seconds since 1970.
+  /// Time zero in seconds since 1970; 0 while there is none, as before the modules have started.
   double GetStartTime() const;
   /// Changes whenever the channels have begun at a new time zero, as with a timed start: a time before that and one
   /// after it cannot be compared.
@@ -232,7 +232,7 @@ class CDataportCtrl : public QObject {
   /// The latest moment of `lead` that still has the lag before that of `at_s`.
   double ClockLagSince(int channel, int lead, double at_s) const;
   /// Seconds that have passed since time zero, whatever steps the computer's clock has made; in file mode the playback
-  /// position.
+  /// position. Negative while time zero is still to come.
   double WorkingTime() const;
   /// A negative `channel` stores the server's status word; any other does nothing.
   int SetChannelStatus(int channel, int status);

@@ -78,6 +78,9 @@ class ClockLags {
   bool has_same_rate_;
 };
 
+/// As while a timed start lies ahead.
+constexpr double kNoTimeZero = -1;
+
 }  // namespace
 
 int CDataportCtrl::IsFileGPS() const {
@@ -94,7 +97,7 @@ std::uint32_t CDataportCtrl::TimeZeros() const {
 
 double CDataportCtrl::WorkingTime() const {
   if (server::InFileMode(PointAllInfo())) return PointAllInfo().ReaderPosition;
-  if (PointAllInfo().start_time.seconds == 0) return ClockSeconds();
+  if (PointAllInfo().start_time.seconds == 0) return kNoTimeZero;
   return server::UptimeSeconds() - parts_->connection.state().ledger().time_zero_uptime_s;
 }
 

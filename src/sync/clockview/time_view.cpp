@@ -87,8 +87,9 @@ void CMyScrollView::ReadTimes() {
   channel_count_ = std::max(port_.QuanChan(), 0);
   working_time_s_ = port_.WorkingTime();
   // The first time codes of a module may give time zero another name.
-  const auto start = QDateTime::fromSecsSinceEpoch(std::llround(std::trunc(port_.GetStartTime())));
-  start_time_ = start.toString("dd.MM.yyyy HH:mm:ss");
+  const double start_s = port_.GetStartTime();
+  const auto start = QDateTime::fromSecsSinceEpoch(std::llround(std::trunc(start_s)));
+  start_time_ = start_s == 0 ? QString() : start.toString("dd.MM.yyyy HH:mm:ss");
   for (const auto& [node, depth] : rows_) {
     node->time_s = node->channel < 0 ? 0 : port_.CurrentTime(node->channel);
     if (node->level == Level::kDevice) node->kind = ChannelKind{port_.GetStatus(node->children.back().channel)};

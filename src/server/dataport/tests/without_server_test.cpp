@@ -29,6 +29,7 @@ TEST(Unconnected, AnswersWithCodesAndDefaults) {
   float sample = 0;
   EXPECT_EQ(port.QuanChan(), -1);
   EXPECT_EQ(port.CurrentTime(0), -1);
+  EXPECT_LT(port.WorkingTime(), 0);
   EXPECT_EQ(port.GetData(0, 0, 1, {&sample, 1}), -1);
   EXPECT_EQ(port.PutData(0, 1, {&sample, 1}), -1);
   EXPECT_EQ(port.Disconnect(), -1);
