@@ -113,7 +113,7 @@ bool Recorder::Step(int index, double latest_s) {
 bool Recorder::Measure(int index) {
   using dataport::SampleAtTime;
   Row& row = rows_[index];
-  const std::int64_t end = SampleAtTime(NextEnd(row), row.rate_hz);
+  std::int64_t end = SampleAtTime(NextEnd(row), row.rate_hz);
   const std::int64_t stored = end - SampleAtTime(std::max(source_.OriginTime(index), 0.0), row.rate_hz);
   // Readings may come more seldom than the steps.
   const std::int64_t step = std::max<std::int64_t>(SampleAtTime(row.step_s, row.rate_hz), 1);

@@ -8,6 +8,8 @@ namespace qelora::stripchart {
 namespace {
 
 constexpr std::chrono::milliseconds kPollInterval{40};
+/// By the clock of the first module all rows are compared.
+constexpr int kLead = 0;
 
 RecordingPlan PlanRecording(const Settings& settings, const frame::ChannelList& channels) {
   RecordingPlan plan{.rows = {}, .interval_s = settings.IntervalSeconds(), .reference_hz = settings.reference_hz};
@@ -136,25 +138,27 @@ std::optional<double> RowReader::NewestTime(int row) {
   const dataport::ChannelCursor& channel = channels_[row];
   // Asked first: a new scale is told before its first sample.
   const double time_s = port().CurrentTime(channel.index());
+  const double lead_s = port().CurrentTime(channel.index(), kLead);
   RowPlan present = plan_.rows[row];
   present.channel_id = port().ChannelId(channel.index()).value_or(frame::kUnknownChannelId);
   present.rate_hz = channel.RateHz();
   present.max_level = port().MaxLevel(channel.index());
   present.shift = port().ShifLevel(channel.index());
   if (!channel.IsInPlace()) return std::nullopt;
-  FollowClock(channel, time_s);
+  FollowClock(channel, lead_s);
   // A new rate or sensitivity makes a new plan. Until then blocks would end at the wrong samples, and the points stand
   // under the old unit. The plan is for the last one of several.
   if (std::exchange(met_[row], present) != present) {
-    const double now_s = port().CurrentTime(channel.index());
-    if (!std::exchange(is_rescaled_, true)) rescaled_s_ = now_s - ClockAhead(row);
-    if (channel.ref()) scaled_s_[channel.ref()->number] = now_s;
+    if (!std::exchange(is_rescaled_, true)) {
+      rescaled_s_ = port().CurrentTime(channel.index(), kLead) - ClockAhead(row);
+    }
+    if (channel.ref()) scaled_s_[channel.ref()->number] = port().CurrentTime(channel.index());
   } else if (const auto scaled = ScaledTime(row); scaled != scaled_s_.end() && time_s >= 0) {
     // While modules come and go, samples may be counted at another one's rate for a moment: minutes ahead.
     scaled->second = std::min(scaled->second, time_s);
   }
   if (present != plan_.rows[row] || !port().IsInService(channel.index()) || time_s < 0) return std::nullopt;
-  return time_s - ClockAhead(row);
+  return lead_s - ClockAhead(row);
 }
 
 void RowReader::FollowClock(const dataport::ChannelCursor& channel, double newest_s) {
@@ -177,12 +181,16 @@ std::map<std::int32_t, double>::iterator RowReader::ScaledTime(int row) {
 double RowReader::OriginTime(int row) {
   const double origin_s = port().OriginTime(channels_[row].index());
   const auto scaled = ScaledTime(row);
-  return (scaled != scaled_s_.end() ? std::max(origin_s, scaled->second) : origin_s) - ClockAhead(row);
+  const double own_s = scaled != scaled_s_.end() ? std::max(origin_s, scaled->second) : origin_s;
+  return own_s + port().ClockLag(channels_[row].index(), kLead, own_s) - ClockAhead(row);
 }
 
-RowSignals::Read RowReader::ReadBlock(int row, std::int64_t end, std::span<float> block) {
-  const std::int64_t ahead = dataport::SampleAtTime(ClockAhead(row), channels_[row].RateHz());
-  switch (channels_[row].Read(0, end + ahead, block)) {
+RowSignals::Read RowReader::ReadBlock(int row, std::int64_t& end, std::span<float> block) {
+  const dataport::ChannelCursor& channel = channels_[row];
+  const double ahead_s = ClockAhead(row);
+  const double lead_s = dataport::TimeOfSample(end, channel.RateHz()) + ahead_s;
+  end += dataport::SampleAtTime(ahead_s - port().ClockLag(channel.index(), kLead, lead_s), channel.RateHz());
+  switch (channel.Read(0, end, block)) {
     case dataport::Code::kOk:
       return Read::kDone;
     case dataport::ReadCode::kHasNan:

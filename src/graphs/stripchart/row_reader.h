@@ -42,7 +42,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   void NoteRecorded(double time_s);
 
   void FollowClock(const dataport::ChannelCursor& channel, double newest_s);
-  /// By how much the row's channel counts its samples ahead of the server's time.
+  /// By how much the row's channel counts its time ahead of the server's.
   double ClockAhead(int row) const;
   /// Of the row's channel in `scaled_s_`.
   std::map<std::int32_t, double>::iterator ScaledTime(int row);
@@ -50,7 +50,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   std::optional<double> NewestTime(int row) override;
   double OriginTime(int row) override;
   double ServerTime() override { return port().WorkingTime(); }
-  Read ReadBlock(int row, std::int64_t end, std::span<float> block) override;
+  Read ReadBlock(int row, std::int64_t& end, std::span<float> block) override;
 
   const Handler handler_;
   RecordingPlan plan_;

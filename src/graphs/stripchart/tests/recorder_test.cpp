@@ -59,7 +59,7 @@ class Desk : public RowSignals {
   }
   double OriginTime(int) override { return 0; }
   double ServerTime() override { return now_s; }
-  Read ReadBlock(int row, std::int64_t end, std::span<float> block) override {
+  Read ReadBlock(int row, std::int64_t& end, std::span<float> block) override {
     const Input& input = inputs[row];
     if (end == input.lost_block_end_s * input.rate_hz) return Read::kLost;
     for (std::int64_t k = end - std::ssize(block); float& sample : block)

@@ -15,6 +15,7 @@
 #include "platform/text.h"
 #include "server/pathctl/pathctl.h"
 #include "server/shared/server_info.h"
+#include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/client/live_publisher.h"
 #include "support/devices/devices.h"
@@ -422,6 +423,18 @@ TEST(Stripchart, AChannelByAnotherClockIsRecordedAtOnceBesideTheOwn) {
     EXPECT_EQ(Cell(line, 1), 2000);
     EXPECT_LT(std::abs(DateOf(line).secsTo(QDateTime::currentDateTime())), 10);
   }
+}
+
+TEST(Stripchart, ALineIsOfOneMomentHoweverFarTheModulesClocksHaveDriftedApart) {
+  const test::Rig rig({.inputs = {test::Sine(0.05, 5), test::Sine(0.05, 5)}});
+  test::Client client;
+  client.WaitSeconds(0, 3);
+  server::SharedState::Open()->ledger().drifted_ms[1] = 1000;
+  Program program;
+  program.Edit([](Settings& s) { SetRows(s, {{0, Kind::kDc}, {1, Kind::kDc}}, 0.1); });
+  ASSERT_TRUE(WaitForLines(30));
+  const QStringList lines = DataLines();
+  for (int i = 10; i < 30; ++i) EXPECT_NEAR(Cell(lines[i], 1), Cell(lines[i - 10], 0), 1) << i;
 }
 
 TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
