@@ -205,6 +205,7 @@ void MainDialog::Export() {
 }
 
 void MainDialog::OnClosing() {
+  row_reader_.HandOverRest();
   points_.Flush();
   recording_.Finish();
 }

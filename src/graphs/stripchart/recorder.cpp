@@ -72,13 +72,18 @@ bool Recorder::Advance() {
 
 std::optional<IntervalPoints> Recorder::TakePoints() {
   if (std::ranges::any_of(rows_, [](const Row& row) { return row.points.empty(); })) return std::nullopt;
+  return TakeRest();
+}
+
+std::optional<IntervalPoints> Recorder::TakeRest() {
+  if (std::ranges::all_of(rows_, [](const Row& row) { return row.points.empty(); })) return std::nullopt;
   ++taken_points_;
   // The last block of an interval may end a little before it does.
   IntervalPoints points{.values = {}, .age_s = std::max(latest_s_ - RecordedTime(), 0.0)};
   points.values.reserve(rows_.size());
   for (Row& row : rows_) {
-    points.values.push_back(row.points.front());
-    row.points.pop_front();
+    points.values.push_back(row.points.empty() ? kGap : row.points.front());
+    if (!row.points.empty()) row.points.pop_front();
   }
   return points;
 }

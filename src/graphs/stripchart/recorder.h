@@ -64,6 +64,8 @@ class Recorder {
   bool Advance();
   /// The oldest interval that every row has ended.
   std::optional<IntervalPoints> TakePoints();
+  /// At the end of the recording, the oldest that any row has ended. The others have gaps.
+  std::optional<IntervalPoints> TakeRest();
   /// Where the intervals end whose points have been taken.
   double RecordedTime() const { return start_s_ + static_cast<double>(taken_points_) * interval_s_; }
   /// Where the row's next block ends.

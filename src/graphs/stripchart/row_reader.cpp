@@ -60,6 +60,11 @@ void RowReader::ForgetIntervals() {
   awaits_playback_ = true;
 }
 
+void RowReader::HandOverRest() {
+  if (!recorder_ || awaits_playback_) return;
+  while (std::optional<IntervalPoints> points = recorder_->TakeRest()) handler_(std::move(*points));
+}
+
 void RowReader::SetTime(double time_s) {
   const Hold hold(*this);
   FollowServerTime();

@@ -27,6 +27,8 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   void Start(const Settings& settings, const frame::ChannelList& channels);
   /// The next `Start` begins new intervals in any case.
   void ForgetIntervals();
+  /// What still waits for a late row, once the reader has stopped.
+  void HandOverRest();
   void SetTime(double time_s) override;
 
  private:

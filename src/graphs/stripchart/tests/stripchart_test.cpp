@@ -137,6 +137,20 @@ TEST(Stripchart, LinesBearTheTimesAtWhichTheyWereMeasuredAlsoBesideALateRow) {
   }
 }
 
+TEST(Stripchart, TheLastLinesAreLoggedThoughARowIsLate) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  test::Publisher publisher("late", 100);
+  const int late = client.WaitForChannel("late");
+  Program program;
+  program.Edit([&](Settings& s) { SetRows(s, {{0, Kind::kDc}, {late, Kind::kDc}}, 0.1); });
+  client.WaitSeconds(0, 3);
+  program.Shutdown();
+  const QStringList lines = DataLines();
+  EXPECT_GE(lines.size(), 20);
+  for (const QString& line : lines) EXPECT_TRUE(std::abs(Cell(line, 0) - 1000) < 1 && line.endsWith("nan"));
+}
+
 TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
   for (const auto& [interval_s, count, base] : {std::tuple(0.1, 5, "fast"), {2.0, 1, "slow"}}) {
     const test::Rig rig({.bits = 32, .inputs = {test::Dc(1)}});
