@@ -62,13 +62,17 @@ CClockview_Dlg::CClockview_Dlg()
 }
 
 void CClockview_Dlg::Tick() {
+  const std::uint32_t zeros = port_.TimeZeros();
   const int count = port_.QuanChan();
-  if (std::exchange(channel_count_, count) != count) return gather_timer_.start();
+  // Another server may have taken the place of a killed one, with as many channels and without a word.
+  const bool is_anew = std::exchange(time_zeros_, zeros) != zeros;
+  if (std::exchange(channel_count_, count) != count || is_anew) return gather_timer_.start();
   view_->ReadTimes();
 }
 
 void CClockview_Dlg::Gather() {
   if (view_->IsHeld()) return gather_timer_.start();
+  time_zeros_ = port_.TimeZeros();
   channel_count_ = port_.QuanChan();
   view_->Gather();
 }

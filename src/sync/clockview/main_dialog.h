@@ -27,6 +27,7 @@ class CClockview_Dlg : public QDialog {
   dataport::CDataportCtrl port_;
   CMyScrollView* view_;
   int channel_count_ = 0;
+  std::uint32_t time_zeros_ = 0;
   QTimer tick_timer_;
   QTimer watch_timer_;
   QTimer gather_timer_;

@@ -111,6 +111,16 @@ TEST_F(Window, TimesFollowTheServerAndStandStillUnderTheLeftButton) {
   EXPECT_TRUE(WaitFor([&] { return view.Rows().size() == 6; }));
 }
 
+TEST_F(Window, AnotherServersChannelsGetTheirOwnNamesAlsoWhereTheyAreAsMany) {
+  ::kill(static_cast<pid_t>(test::ProcessesInHome("acqserver").at(0)), SIGKILL);
+  rig.Rewrite({.serial = 7, .inputs = {test::Dc(1), test::Dc(2)}, .channels = {{"new"}, {"newer"}}});
+  // No event is handled meanwhile, as when the window is held up.
+  while (client.NumFileUsed(0) != dataport::UseCode::kServerLost) continue;
+  client.Disconnect();
+  ASSERT_EQ(client.Connect(), 0);
+  EXPECT_TRUE(WaitFor([&] { return Outline(view.Rows()).filter("newer").size() == 1; }));
+}
+
 TEST_F(Window, TheRightButtonShowsAChannelsFacts) {
   test::Publisher publisher("Скорость", 100, "м/с", 50);
   ASSERT_TRUE(WaitFor([&] { return view.Rows().size() == 6 && dialog.frameGeometry().height() == 9 * 20 + 50; }));
