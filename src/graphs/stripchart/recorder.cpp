@@ -13,6 +13,8 @@ namespace {
 constexpr std::int64_t kLongestBlock = server::kRingSizes[0] / 4;
 /// Of each row in one `Advance`: a long backlog must not keep the owner of the thread waiting.
 constexpr int kMostStepsAtOnce = 10;
+/// A sensor that gives a reading more seldom has gaps.
+constexpr double kLongestPeriodS = 60;
 /// A block that is still refused this long after its end will never come.
 constexpr double kLongestRefusalS = 2;
 
@@ -100,7 +102,8 @@ double Recorder::LookAtTimes() {
 
 bool Recorder::Step(int index, double latest_s) {
   Row& row = rows_[index];
-  const bool is_excluded = !row.newest_s || *row.newest_s < latest_s - kLongestLagS;
+  const double longest_lag_s = kLongestLagS + std::min(1.0 / row.rate_hz, kLongestPeriodS);
+  const bool is_excluded = !row.newest_s || *row.newest_s < latest_s - longest_lag_s;
   if ((is_excluded ? latest_s : *row.newest_s) < NextEnd(row)) return false;
   if (is_excluded) {
     row.meter.Clear();

@@ -55,7 +55,10 @@ class Desk : public RowSignals {
 
  private:
   std::optional<double> NewestTime(int row) override {
-    return inputs[row].is_in_service ? std::optional(std::clamp(now_s, 0.0, inputs[row].stalls_at_s)) : std::nullopt;
+    const Input& input = inputs[row];
+    if (!input.is_in_service) return std::nullopt;
+    const double reached_s = std::clamp(now_s, 0.0, input.stalls_at_s);
+    return input.rate_hz < 1 ? std::floor(reached_s * input.rate_hz) / input.rate_hz : reached_s;
   }
   double OriginTime(int) override { return 0; }
   double ServerTime() override { return now_s; }
@@ -146,6 +149,16 @@ TEST(Recorder, AChannelWithFewerSamplesThanStepsGivesItsNewestOnes) {
     const auto points = Desk({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 0.5}}, interval_s, 50, 4).RunTo(14);
     EXPECT_EQ(points, std::vector(std::lround(10 / interval_s), std::vector{5.0f})) << interval_s;
   }
+}
+
+TEST(Recorder, AReadingAMinuteIsEnough) {
+  Desk desk({{Kind::kDc, Cosine(0, 3), 100}, {Kind::kDc, Cosine(0, 5), 1 / 60.0f}}, 5, 50, 60);
+  std::vector<std::vector<float>> points;
+  for (double now_s = 61; now_s < 400; ++now_s) {
+    for (const auto& point : desk.RunTo(now_s)) points.push_back(point);
+  }
+  ASSERT_GE(points.size(), 55);
+  for (std::size_t i = 0; i < points.size(); ++i) EXPECT_EQ(points[i], (std::vector<float>{3, 5})) << i;
 }
 
 TEST(Recorder, ALostBlockCountsForNothing) {
