@@ -409,6 +409,20 @@ TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {
   EXPECT_EQ(window_->Text("interfaces"), "Все адреса");
 }
 
+TEST_F(Netpublish, StaysWithTheAddressThatItsSettingsNamedByItsPlace) {
+  std::optional<ExtraAddress> first("10.9.0.2");
+  QByteArray second_of_two = QByteArray("netpublish.exe").leftJustified(732, '\0');
+  second_of_two[304] = 2;
+  WriteFile(pathctl::ConfigPath("netpublish00.cfg"), second_of_two);
+  RemoteWindow& window = Start({.inputs = {Dc(0)}});
+  ASSERT_TRUE(window.WaitForText("interfaces", "10.9.0.1"));
+  StartAgain("netpublish", {"/k"});
+  ASSERT_EQ(window.process().WaitForExit(), 0);
+  first.reset();
+  const ExtraAddress third("10.9.0.3");
+  EXPECT_TRUE(window_.emplace("netpublish").WaitForText("interfaces", "10.9.0.1"));
+}
+
 TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {
   const ExtraAddress address("10.9.0.1");
   const Rig rig({.inputs = {Dc(0)}, .channels = {{"input"}}});

@@ -157,7 +157,7 @@ void CNetSenderDlg::StartNetwork() {
   }
   if (chosen_address_.isEmpty() && interfaces_->count() > 1) {
     interfaces_->setCurrentIndex(std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1));
-    chosen_address_ = interfaces_->currentText();
+    TakeInterface();
   }
   connect(interfaces_, &QComboBox::currentIndexChanged, this, &CNetSenderDlg::Listen);
   // The user may also mean the entry that only stands in for an address that is away.
