@@ -541,6 +541,7 @@ void Devices::FindPlace(int index, double later_s) {
   const auto place = known->second.PlaceAt(UptimeOf(*listed) + run.late_s, module.info, now_s);
   if (!place) return;
   run.joined_at = *place;
+  run.late_s = known->second.UptimeOf(*place, module.info) - UptimeOf(*listed);
   module.info.adc_position = place->word;
 }
 

@@ -46,4 +46,9 @@ std::optional<RingPlace> TakenSample::PlaceAt(double uptime_s, const DeviceInfoB
   return RingPlace{static_cast<int>(((word_ + since) % ring + ring) % ring), count_ + since};
 }
 
+double TakenSample::UptimeOf(const RingPlace& place, const DeviceInfoBlock& block) const {
+  const double frames = static_cast<double>(place.count - count_) / (block.adc_channel_count * block.adc_sample_words);
+  return uptime_s_ + frames / block.adc_rate_hz / (1 - loss_);
+}
+
 }  // namespace qelora::acqserver

@@ -19,6 +19,8 @@ class TakenSample {
   /// The sample that is taken at `uptime_s`, by the ADC's block of `now_s`. Empty when the ADC has begun anew since, is
   /// about to write over it, or had strayed from the time by its own clock.
   std::optional<RingPlace> PlaceAt(double uptime_s, const qxadc::DeviceInfoBlock& block, double now_s) const;
+  /// When the sample there is taken: up to half a sample beside the moment for which it was found.
+  double UptimeOf(const RingPlace& place, const qxadc::DeviceInfoBlock& block) const;
 
  private:
   int word_;

@@ -44,6 +44,7 @@ TEST(TakenSample, LeadsFarByThePaceOfTheAdcsClock) {
   const std::optional<RingPlace> place = taken.PlaceAt(200, HasSampled(5'499'000), 200);
   ASSERT_TRUE(place);
   EXPECT_EQ(place->count, 5'499'000);
+  EXPECT_NEAR(taken.UptimeOf({.count = 5'499'000 + 50}, HasSampled(5'499'000)), 200.001, 1e-6);
 }
 
 TEST(TakenSample, LeadsNowhereOnceTheAdcsClockHasStrayed) {
