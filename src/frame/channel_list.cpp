@@ -24,7 +24,7 @@ QString ChannelInfo::Title() const {
 
 ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
   return port.ReadList([&] {
-    const bool is_demonstration = port.PointAllInfo().DemoMode != 0 && port.IsFileGPS() == 0;
+    const bool is_demonstration = port.PointAllInfo().DemoMode != 0;
     std::vector<ChannelInfo> channels;
     const int count = port.QuanChan();
     for (int i = 0; i < count; ++i) {
@@ -40,7 +40,7 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
                           .number = ref.number,
                           .newest = ref.newest,
                           .is_demonstration = is_demonstration && port.Kind(i) == dataport::ChannelKind::kAdc,
-                          .from_record = port.IsFileGPS() != 0 && port.Kind(i) == dataport::ChannelKind::kAdc,
+                          .from_record = port.IsPlayed(i),
                           .is_result = port.Kind(i) == dataport::ChannelKind::kVirtual,
                           .is_pulse = port.Kind(i) == dataport::ChannelKind::kPulse,
                           .is_away = port.IsAway(i),

@@ -18,14 +18,14 @@ std::size_t SamplesInStep(const BlockShape& shape) {
 
 int ResultChannel::Describe(const ChannelDescription& description) {
   rate_hz_ = description.rate_hz;
-  if (port_->IsFileGPS() == 0) live_ = description;
+  if (!port_->IsPlayed(0)) live_ = description;
   port_->SetSource(virtual_channel_, description.source);
   return port_->VrtChnInfo(virtual_channel_, description.name, description.unit, description.rate_hz,
                            description.max_level, description.min_level, description.reference);
 }
 
 void ResultChannel::KeepLiveDescription() {
-  if (live_ && port_->IsFileGPS() == 0) Describe(ChannelDescription(*live_));
+  if (live_ && !port_->IsPlayed(0)) Describe(ChannelDescription(*live_));
 }
 
 void ResultChannel::DescribeAsResultOf(const ChannelInfo& source, const ResultKind& kind) {

@@ -62,10 +62,12 @@ TEST(FileMode, AReaderIsBackOnItsChannelAfterARecordThatWasAskedForAsItLooked) {
   const auto live = time_and_scale();
   info.ReaderMode = server::PlaybackMode::kEnter;
   EXPECT_TRUE(reader.Follow()) << "The live list still stands.";
+  EXPECT_FALSE(client.IsPlayed(1));
   EXPECT_EQ(time_and_scale(), live);
   ::kill(server, SIGCONT);
   ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 2; }));
   EXPECT_FALSE(reader.Follow());
+  EXPECT_TRUE(client.IsPlayed(1));
   info.ReaderMode = server::PlaybackMode::kLeave;
   ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 0; }));
   EXPECT_TRUE(reader.Follow());

@@ -30,7 +30,7 @@ QString TemperatureText(double celsius) {
 /// Direct current needs an input that has a current source, be that on or off.
 bool HasCurrentSource(dataport::CDataportCtrl& port, int channel) {
   if (port.Kind(channel) != dataport::ChannelKind::kAdc) return false;
-  if (port.IsFileGPS() != 0) return qxadc::TraitsOf(port.PointAllInfo().FileChan[channel].device_type).has_icp;
+  if (port.IsPlayed(channel)) return qxadc::TraitsOf(port.PointAllInfo().FileChan[channel].device_type).has_icp;
   return port.GetICP(port.NumModule(channel), port.NumPhChan(channel)) >= 0;
 }
 

@@ -169,7 +169,7 @@ std::vector<int> ChannelSelection::Channels() const {
 }
 
 std::optional<int> ChannelSelection::IndexOf(const Choice& choice) const {
-  const bool is_played = IsPlaying() && port_.Kind(choice.place) == dataport::ChannelKind::kAdc;
+  const bool is_played = port_.IsPlayed(choice.place);
   const bool is_in_place = choice.ref == ChannelRef() || port_.Ref(choice.place) == choice.ref;
   return is_played || is_in_place ? choice.place : port_.Locate(choice.ref);
 }

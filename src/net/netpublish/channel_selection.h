@@ -43,7 +43,7 @@ class ChannelSelection {
     bool is_sent = false;
   };
 
-  bool IsPlaying() const { return port_.IsFileGPS() != 0; }
+  bool IsPlaying() const { return port_.IsPlayed(0); }
   void Meet(bool only_inputs);
   std::optional<int> IndexOf(const Choice& choice) const;
   std::optional<int> LivePlaceOf(const Choice& choice) const;

@@ -104,7 +104,7 @@ void CNetSenderDlg::CreateControls() {
 void CNetSenderDlg::FollowServer() {
   const auto on_time_jump = [this] {
     ++context_.time_epoch;
-    if (port_.IsFileGPS() == 0) context_.selection.ForgetRecord();
+    if (!port_.IsPlayed(0)) context_.selection.ForgetRecord();
     DescribeAgain();
   };
   connect(&port_, &CDataportCtrl::Modify, this, [this](int reason) {
@@ -125,7 +125,7 @@ void CNetSenderDlg::LoadSettings(const QString& description) {
   platform::WriteField(settings.identity, platform::ProgramName());
   context_.selection.Load(settings.selected, settings.channels_at_start,
                           stored ? frame::LoadChannels(SettingsPath()) : std::vector<frame::StoredChannel>());
-  if (port_.IsFileGPS() == 0) settings.channels_at_start = port_.QuanChan();
+  if (!port_.IsPlayed(0)) settings.channels_at_start = port_.QuanChan();
   context_.SetSettings(settings);
   description_->setText(description.isEmpty() ? context_.Description() : description);
   TakeDescription();
@@ -211,7 +211,7 @@ void CNetSenderDlg::OnParameters() {
   auto* dialog = new CParam(port_, context_.Settings().selected, this);
   dialog->setAttribute(Qt::WA_DeleteOnClose);
   // A record may begin or end before the user confirms.
-  const bool is_record = port_.IsFileGPS() != 0;
+  const bool is_record = port_.IsPlayed(0);
   connect(dialog, &QDialog::accepted, this, [this, dialog, shown = ListedChannels(port_), is_record] {
     context_.selection.Select(dialog->Chosen(), shown, is_record);
     DescribeAgain();

@@ -91,7 +91,7 @@ float CDataportCtrl::Frequency(int channel) const {
   const Connection& connection = parts_->connection;
   const server::ServerInfoS& info = connection.info();
   if (connection.Check() != Code::kOk) return server::kFallbackRateHz;
-  if (info.DemoMode == 1 && !server::InFileMode(info)) return server::kDemoRateHz;
+  if (info.DemoMode == 1) return server::kDemoRateHz;
   if (!connection.IsListed(channel)) return server::kFallbackRateHz;
   connection.NoteActivity();
   return server::ChannelRateHz(info, channel);
@@ -122,7 +122,7 @@ float CDataportCtrl::MaxLevel(int channel) const {
 float CDataportCtrl::MinLevel(int channel) const {
   return FactOrCode(parts_->connection, channel, [this](ChannelView view) {
     float step = view.entry().Gain;
-    const bool is_limited = view.IsLive() || server::InFileMode(PointAllInfo());
+    const bool is_limited = view.IsLive() || server::ListsRecord(PointAllInfo());
     if (is_limited && FullScale(view) / step > kMostStepsInFullScale) step = FullScale(view) / kMostStepsInFullScale;
     return std::isfinite(step) ? LevelOrUnset(step) : kUnknownStep;
   });
@@ -169,6 +169,10 @@ int CDataportCtrl::GetStatus(int channel) const {
 std::optional<ChannelKind> CDataportCtrl::Kind(int channel) const {
   const int status = GetStatus(channel);
   return status >= 0 ? std::optional(static_cast<ChannelKind>(status)) : std::nullopt;
+}
+
+bool CDataportCtrl::IsPlayed(int channel) const {
+  return FactOr(parts_->connection, channel, false, [](ChannelView view) { return view.IsPlayed(); });
 }
 
 bool CDataportCtrl::IsAway(int channel) const {

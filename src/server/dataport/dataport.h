@@ -160,6 +160,9 @@ class CDataportCtrl : public QObject {
   int GetStatus(int channel) const;
   /// GetStatus by name; empty when there is no such channel.
   std::optional<ChannelKind> Kind(int channel) const;
+  /// Whether it is of the record that is being played, where channels are known by their places. The list tells: it has
+  /// them from some time after the player's request until shortly before the server is back on live data.
+  bool IsPlayed(int channel) const;
   /// Whether no signal comes from there: the module is gone, the input is switched off, or there is no such channel.
   bool IsAway(int channel) const;
   /// Whether a recorder or a meter of many channels takes it: it is neither away nor `ChannelKind::kOtherPublished`.

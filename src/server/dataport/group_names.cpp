@@ -58,7 +58,7 @@ QString CDataportCtrl::GroupName(int channel) const {
   server::ServerInfoS& info = connection.info();
   const ChannelView view(info, channel);
   if (channel < info.adc_channel_count) {
-    return server::InFileMode(info) ? PlayedGroup(info, view.file()) : InputGroup(info, view);
+    return view.IsPlayed() ? PlayedGroup(info, view.file()) : InputGroup(info, view);
   }
   if (channel < info.adc_channel_count + info.dac_channel_count) return "Генератор";
   return connection.state().ReadSettled([&] { return PublisherGroup(connection.state(), channel); });

@@ -1,16 +1,20 @@
 #include <atomic>
 #include <cmath>
+#include <csignal>
 #include <numbers>
 #include <thread>
 
 #include "measurements/selgauge/main_dialog.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/client/live_publisher.h"
+#include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
+#include "support/suspend.h"
 #include "support/wait.h"
 
 namespace qelora::selgauge {
@@ -147,6 +151,22 @@ TEST_F(Selgauge, KeepsNoReadingOfAnothersResultWhenARecordBegins) {
   const LaggingRecord record(client);
   EXPECT_TRUE(WaitForText(Control(meter, "rms"), "скз *****"));
   pauses = false;
+}
+
+TEST_F(Selgauge, KeepsAChoiceThatIsMadeJustBeforeARecordIsThere) {
+  const Client client;
+  RunningDialog<MainDialog> dialog;
+  const qint64 server = ProcessesInHome("acqserver").at(0);
+  ASSERT_TRUE(Suspend(server));
+  const LaggingRecord record(dialog.port());
+  const int channel = dialog.channels().Count() - 1;
+  Choose(Control<QComboBox>(dialog, "channel"), channel);
+  const QString title = dialog.windowTitle();
+  ::kill(server, SIGCONT);
+  ASSERT_TRUE(WaitFor([&] { return dialog.windowTitle().contains("Tone"); }));
+  dialog.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  EXPECT_TRUE(WaitForText(dialog, title));
+  EXPECT_EQ(dialog.settings().channel, channel);
 }
 
 TEST_F(Selgauge, ObeysAUnitHost) {
