@@ -5,7 +5,7 @@
 namespace qelora::frame {
 
 void AwaitedChannel::Find(std::int32_t& index, std::int32_t& id, const ChannelList& channels) const {
-  // A record's channels have their places for identities, and that record has ended.
+  // A record's and the demonstration's channels have their places for identities, and those have ended.
   if (id == index && !channels.Find(id)) id = live_.id;
   const bool is_other = id != live_.id || (index != index_ && channels[index].id == id);
   if (id == kUnknownChannelId || is_other) return channels.Locate(index, id);
@@ -25,6 +25,11 @@ void AwaitedChannel::Find(std::int32_t& index, std::int32_t& id, const ChannelLi
 void AwaitedChannel::Follow(int index, std::int32_t id, const ChannelList& channels) {
   index_ = index;
   const ChannelInfo& listed = channels[index];
+  if (listed.is_demonstration) {
+    place_ = index;
+    live_ = {};
+    return;
+  }
   // Beside a record only a twin may be listed of what a file names.
   const bool is_uncertain = channels.IsRecord() && live_.number == 0;
   if (listed.from_record || (live_.id == id && (is_uncertain || listed.id != id))) return;
@@ -44,7 +49,7 @@ void AwaitedChannel::Choose(int index, const ChannelList& shown) {
   const bool is_uncertain = live_.number == 0 && live_.id == chosen.id;
   if (chosen.from_record || is_uncertain || live_ == chosen.Ref()) return;
   place_ = index;
-  live_ = chosen.Ref();
+  live_ = chosen.is_demonstration ? dataport::ChannelRef() : chosen.Ref();
 }
 
 void AwaitedChannel::Take(int index, std::int32_t id) {
@@ -55,6 +60,7 @@ void AwaitedChannel::Take(int index, std::int32_t id) {
 }
 
 void AwaitedChannel::Name(std::int32_t& index, std::int32_t& id, const ChannelList& channels) const {
+  if (channels[index].is_demonstration) id = kUnknownChannelId;
   if (live_.id == kUnknownChannelId || (live_.number != 0 && channels[index].id == live_.id)) return;
   index = place_;
   id = live_.id;

@@ -8,7 +8,8 @@ namespace qelora::frame {
 
 /// The channel that a program is on which lets nothing stand in for it, and which may read its own channels. The
 /// settings hold its index and identity, and `Find` makes them valid: while a record plays, the index is that of the
-/// played channel at its place. One that is chosen in a record lasts as long as the record.
+/// played channel at its place. One that is chosen in a record lasts as long as the record. The server's demonstration
+/// is nobody's choice: when modules come, the channel is theirs at its place.
 class AwaitedChannel {
  public:
   const dataport::ChannelRef& live() const { return live_; }

@@ -17,6 +17,12 @@ void Write(std::span<std::byte> settings, std::size_t offset, std::int32_t value
   std::memcpy(&settings[offset], &value, sizeof value);
 }
 
+/// Whether whoever has chosen no channel gets one that no program makes.
+bool HasInput(const ChannelList& list, int place) {
+  const ChannelInfo& input = list[list.StandIn(place)];
+  return !input.own && !input.is_result && !input.is_away;
+}
+
 }  // namespace
 
 ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields) {
@@ -33,7 +39,7 @@ ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields) {
 std::vector<StoredChannel> ChosenChannels::Stored(const ChannelList& present) const {
   std::vector<StoredChannel> stored;
   for (const Choice& choice : choices_) {
-    stored.push_back({choice.is_in_place ? IndexIn(choice, present) : choice.place, choice.meant.id});
+    stored.push_back({choice.is_in_place ? IndexIn(choice, present) : choice.place, choice.StoredId()});
   }
   return stored;
 }
@@ -54,7 +60,7 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.written_id;
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
     // A block from outside may choose the very channel that stands in.
-    const bool is_known = id == choice.meant.id || (is_edit && id == choice.written_id);
+    const bool is_known = is_edit ? id == choice.meant.id || id == choice.written_id : id == choice.StoredId();
     // What goes out to the panel names live places, and so does what comes back.
     const bool is_from_panel = source == SettingsSource::kPanel;
     const int known_index = is_from_panel && !choice.is_in_place ? choice.place : IndexIn(choice, shown);
@@ -66,6 +72,7 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
       choice.meant = choice.in_use = {};
       continue;
     }
+    choice.is_unasked = false;
     // The present view is that of a channel that has not been seen yet.
     if (source == SettingsSource::kProgram && !choice.scale) choice.scale.emplace();
     // Files of earlier versions may hold 0, which is also a record's first channel.
@@ -103,16 +110,21 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
 void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& present) {
   for (Choice& choice : choices_) {
     if (!present.IsRecord()) choice.place_in_record.reset();
+    if (choice.is_unasked && HasInput(present, choice.place)) {
+      choice.meant = choice.in_use = {};
+      choice.is_unasked = false;
+    }
     const int index = IndexIn(choice, present);
     const ChannelInfo& measured = present[index];
     const bool is_there = !measured.own && measured.id != kUnknownChannelId;
     // Beside a record only a twin may be listed of what a file names.
     const bool is_certain = choice.meant.number != 0 || !present.IsRecord();
-    choice.is_in_place = !present.IsRecord() && !measured.has_left;
-    // A program that publishes ends the demonstration, and its result is nobody's choice either.
-    const bool awaits_modules = choice.meant.id == kUnknownChannelId && choice.in_use.id != kUnknownChannelId &&
-                                !choice.is_place_chosen && measured.is_result;
-    if (is_there && !awaits_modules && !measured.from_record && !measured.has_left) {
+    if (is_there && choice.meant.id == kUnknownChannelId) {
+      choice.is_unasked = measured.is_result && !choice.is_place_chosen;
+    }
+    const bool is_stand_in = !is_there || measured.is_demonstration || choice.is_unasked;
+    choice.is_in_place = !present.IsRecord() && !measured.has_left && !is_stand_in;
+    if (is_there && !measured.from_record && !measured.has_left) {
       choice.in_use = measured.Ref();
       if (choice.is_in_place) choice.place = index;
       // Also when its program has been started again: a twin that comes from now on does not take its place.
@@ -140,23 +152,30 @@ void ChosenChannels::KeepIn(ChannelList& present) const {
 bool ChosenChannels::AreThere(const ChannelList& present) const {
   if (choices_.empty()) return true;
   return !present.IsRecord() && std::ranges::all_of(choices_, [&](const Choice& choice) {
-    return choice.meant.id == kUnknownChannelId || present.Locate(choice.meant);
+    const bool is_asked = choice.is_place_chosen || (choice.meant.id != kUnknownChannelId && !choice.is_unasked);
+    return is_asked ? choice.meant.id == kUnknownChannelId || present.Locate(choice.meant)
+                    : HasInput(present, choice.place) && !present[0].is_demonstration;
   });
 }
 
 bool ChosenChannels::HasNewScale(int place, const ChannelList& present) {
   Choice& choice = choices_[place];
   const ChannelInfo& measured = present[choice.index];
-  const bool is_chosen =
-      measured.from_record ? choice.place_in_record.has_value() : !measured.own && choice.in_use == choice.meant;
+  const bool is_unasked = choice.meant.id == kUnknownChannelId && measured.is_demonstration;
+  const bool is_chosen = measured.from_record ? choice.place_in_record.has_value()
+                                              : !measured.own && (choice.in_use == choice.meant || is_unasked);
   if (!is_chosen) return false;
   const std::optional<ChannelScale> former = std::exchange(choice.scale, measured.Scale());
   return former && former != choice.scale;
 }
 
+bool ChosenChannels::IsStandIn(int place) const {
+  return choices_[place].is_unasked || choices_[place].in_use != choices_[place].meant;
+}
+
 void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {
   for (const Choice& choice : choices_) {
-    if (!AreBesideBlock()) Write(settings, choice.id_offset, choice.meant.id);
+    if (!AreBesideBlock()) Write(settings, choice.id_offset, choice.StoredId());
     const bool has_index = choice.index_offset != ChannelFields::kNotInBlock;
     if (has_index && !choice.is_in_place) Write(settings, choice.index_offset, choice.place);
   }

@@ -15,7 +15,8 @@ namespace qelora::frame {
 /// The channels that a settings block chooses, wherever they stand in the server's list meanwhile. The block in use
 /// names the channels that are measured now. One that has left the list is kept there, and waited for; in a program
 /// that publishes, its own channel stands for it, which is never measured. Only for a channel that has not been seen
-/// since the start does another one stand in.
+/// since the start does another one stand in. What is measured before any module comes, the server's demonstration or
+/// another program's result, is nobody's choice.
 class ChosenChannels {
  public:
   explicit ChosenChannels(std::span<const ChannelFields> fields);
@@ -37,6 +38,8 @@ class ChosenChannels {
   void KeepIn(ChannelList& present) const;
   /// Whether all that is measured in the list `present` is what is meant: neither a stand-in nor a record.
   bool AreThere(const ChannelList& present) const;
+  /// Whether a live channel is measured there only until the one that is meant comes, or any module.
+  bool IsStandIn(int place) const;
   /// Whether the user means a channel of another unit or range there than at the last call, so that a view that was
   /// chosen for that one is of no use. This is not said of a stand-in, of a record that begins or ends, or of what
   /// `Take` brings from outside together with its view.
@@ -70,12 +73,15 @@ class ChosenChannels {
     dataport::ChannelRef in_use = {};  ///< `meant`, or its stand-in.
     std::int32_t place = 0;            ///< Where that stood in the live list, or a file has it.
     bool is_place_chosen = false;      ///< By the panel or a file, which named nothing else.
+    bool is_unasked = false;           ///< `meant` is another program's result that was there before any module.
     ChannelInfo seen = {};             ///< `meant`, as it was last listed, if it has been.
     bool is_in_place = true;           ///< `index` is that of `meant` in the live list.
     std::optional<std::int32_t> place_in_record = {};
     std::int32_t written_id = kUnknownChannelId;
     std::optional<ChannelScale> scale = {};  ///< At the last `HasNewScale`.
     StoredChannel stored = {};
+
+    std::int32_t StoredId() const { return is_unasked ? kUnknownChannelId : meant.id; }
   };
 
   void TakeFrom(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source);

@@ -227,6 +227,32 @@ TEST(ChosenChannels, AreNoneOfTheDemonstrationWhenModulesCome) {
     EXPECT_EQ(chooser.Place(list), list.Names().back()) << "A program that publishes ends the demonstration.";
   }
   EXPECT_EQ(chooser.Place(live), "late");
+
+  ProgramOnAChannel third(demonstration, {2});
+  for (const ChannelList& list : {demonstration, results, ChannelList({ResultOf("own", 41, 6, true)})}) {
+    third.Place(list);
+    EXPECT_EQ(third.Stored().index, 2) << "A restart finds the same place.";
+  }
+  EXPECT_EQ(third.Place(ChannelList({kA, kB, kC})), "c");
+
+  ProgramOnAChannel beside_a_result(results);
+  EXPECT_EQ(beside_a_result.Place(ChannelList({ResultOf("earlier", 42, 7), ResultOf("result", 40, 3)})), "result");
+  EXPECT_EQ(beside_a_result.TakeFromPanel(beside_a_result.Stored(), results), "result");
+  EXPECT_EQ(beside_a_result.Stored().id, kUnknownChannelId);
+  EXPECT_EQ(beside_a_result.Place(ChannelList({kA, ResultOf("result", 40, 3)})), "a");
+  ProgramOnAChannel on_a_result(results);
+  on_a_result.block.id = kUnknownChannelId;
+  EXPECT_EQ(on_a_result.Pick(0, results, results), "result");
+  EXPECT_EQ(on_a_result.Place(ChannelList({kA, ResultOf("result", 40, 3)})), "result") << "the user's choice";
+
+  AwaitedChannel channel;
+  ChoiceBlock block;
+  for (const ChannelList& list : {demonstration, live}) {
+    channel.Find(block.index, block.id, list);
+    channel.Follow(block.index, block.id, list);
+  }
+  EXPECT_EQ(live[block.index].name, "c");
+  EXPECT_EQ(block.id, kC.id);
 }
 
 TEST(ChosenChannels, AreChosenByTheListThatTheUserSaw) {

@@ -100,7 +100,7 @@ void MainDialog::ShowSweep(const graphs::Sweep& sweep) {
   // Only now, since in the combined view one graph holds all curves.
   for (int window = 0; window < shown; ++window) {
     if (!sweep.traces[window].IsMostlyMeasured()) continue;
-    screen_->FitFirstRange(window, sweep_.traces[window].channel.is_demonstration);
+    screen_->FitFirstRange(window, chosen().IsStandIn(window));
   }
   sweep_.end_s = sweep.end_s;
   ShowCursorTime();

@@ -167,9 +167,9 @@ void Screen::AutoScale() {
   DrawTriggerLevel();
 }
 
-void Screen::FitFirstRange(int window, bool is_demonstration) {
+void Screen::FitFirstRange(int window, bool is_stand_in) {
   const int graph = GraphOf(window);
-  if (!unscaled_.Take(graph, is_demonstration)) return;
+  if (!unscaled_.Take(graph, is_stand_in)) return;
   graphs_[graph]->AutoScaleY();
   DrawTriggerLevel();
 }

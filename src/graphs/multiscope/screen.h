@@ -43,7 +43,7 @@ class Screen : public QWidget {
   /// Its range will be fitted to the next sweep.
   void FitNext(int window) { unscaled_.Set(GraphOf(window)); }
   /// Fits the window's range to what has been painted, if nobody has chosen one for a channel of this unit and range.
-  void FitFirstRange(int window, bool is_demonstration);
+  void FitFirstRange(int window, bool is_stand_in);
 
   /// Where the cursor stands in the sweep, from 0 to 1.
   double CursorShare() const;

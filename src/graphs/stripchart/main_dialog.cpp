@@ -12,7 +12,6 @@
 #include "graphs/stripchart/parameters_dialog.h"
 #include "platform/text.h"
 #include "server/pathctl/pathctl.h"
-#include "server/shared/server_info.h"
 
 namespace qelora::stripchart {
 namespace {
@@ -41,7 +40,6 @@ QString LogFolder() {
 
 MainDialog::MainDialog(const platform::Clock& clock)
     : Instrument(kProgram),
-      server_(port()),
       recording_(LogFolder(), clock),
       row_reader_(port(), [this, dates = PointDates(clock)](IntervalPoints points) mutable {
         points_.Post({dates.Next(points.age_s), std::move(points.values)});
@@ -98,10 +96,9 @@ void MainDialog::Validate(Settings& settings) const {
   const Rows asked = settings.rows;
   stripchart::Validate(settings, channels(), measured_);
   // The server's demonstration stands in for modules that are still to come, and is nobody's choice.
-  const server::ServerInfoS& server = server_.PointAllInfo();
-  if (server.DemoMode == 0 || server::InFileMode(server)) return;
   for (int row = 0; row < settings.rows.count; ++row) {
-    if (asked.channel_ids[row] == frame::kUnknownChannelId) settings.rows.channel_ids[row] = frame::kUnknownChannelId;
+    const bool is_demonstration = channels()[settings.rows.channels[row]].is_demonstration;
+    if (is_demonstration) settings.rows.channel_ids[row] = asked.channel_ids[row];
   }
 }
 

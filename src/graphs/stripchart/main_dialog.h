@@ -47,7 +47,6 @@ class MainDialog : public frame::Instrument<Settings> {
   void AskAndSave();
   void Export();
 
-  const dataport::CDataportCtrl& server_;
   KnownChannels known_;
   PerRow<frame::AwaitedChannel> measured_;
   Recording recording_;

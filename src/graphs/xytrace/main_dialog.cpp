@@ -14,7 +14,6 @@
 #include "frame/result_file.h"
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
-#include "server/shared/server_info.h"
 
 namespace qelora::xytrace {
 namespace {
@@ -194,14 +193,12 @@ void MainDialog::FollowChannels() {
 }
 
 void MainDialog::NameMeasured() {
-  // The server's demonstration stands in for modules that are still to come, and is nobody's choice.
-  if (port().PointAllInfo().DemoMode != 0) return;
   for (const Axis axis : kAxes) {
     Source& source = settings_.sources[axis];
     for (int place = 0; place < source.Instrument().channel_count; ++place) {
       const frame::ChannelInfo& channel = channels()[chosen_[axis][place].index];
-      if (!awaited_[axis][place].isEmpty() || channel.from_record || channel.has_left) continue;
-      source.channel_names[place] = channel.name;
+      const bool is_choice = !channel.from_record && !channel.has_left && !channel.is_demonstration;
+      if (awaited_[axis][place].isEmpty() && is_choice) source.channel_names[place] = channel.name;
     }
   }
 }

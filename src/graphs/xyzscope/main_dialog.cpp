@@ -188,7 +188,7 @@ void MainDialog::ShowBlock(const frame::Block& block) {
     KeepTrace(axis, settings().channels[axis], {block.samples[axis].begin(), block.samples[axis].end()});
     const auto& [channel, samples] = sweep_.traces[axis];
     const bool shows_signal = is_whole && sweep_.traces[axis].IsMostlyMeasured();
-    if (shows_signal && unscaled_.Take(axis, channel.is_demonstration)) plot_->FitRangeTo(axis, samples);
+    if (shows_signal && unscaled_.Take(axis, chosen().IsStandIn(axis))) plot_->FitRangeTo(axis, samples);
   }
   plot_->ShowSweep(sweep_);
 }

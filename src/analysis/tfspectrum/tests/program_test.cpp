@@ -66,6 +66,18 @@ TEST(Tfspectrum, WaitsForStartAndThenForItsFirstRow) {
   EXPECT_LT(picture.LevelSpan(), 100) << "the colours follow to a quiet band";
 }
 
+TEST(Tfspectrum, KeepsItsSettingsForTheModulesThatComeAfterTheSlowDemonstration) {
+  const Rig rig(std::vector<RigModule>{});
+  const Client keeps_the_server;
+  std::optional<RunningDialog<MainDialog>> dialog(std::in_place);
+  dialog.reset();
+  dialog.emplace();
+  EXPECT_LT(dialog->settings().centre_hz, Settings().centre_hz);
+  rig.Rewrite({.inputs = {Dc(0)}, .channels = {{"Late"}}});
+  EXPECT_TRUE(WaitFor([&] { return dialog->channels()[dialog->settings().channel].name == "Late"; }));
+  EXPECT_EQ(dialog->settings().centre_hz, Settings().centre_hz);
+}
+
 TEST(Tfspectrum, ItsColoursFollowToAnotherSensitivity) {
   const Rig rig({.inputs = {Sine(202.5, 1)}});
   RunningDialog<MainDialog> dialog;

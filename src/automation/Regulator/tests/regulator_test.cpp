@@ -849,6 +849,25 @@ TEST_F(Parameters, AnInputThatIsChosenInARecordLastsAsLongAsThat) {
   }
 }
 
+TEST(Regulator, MeasuresTheModulesWhenTheyComeAfterTheDemonstrationAlsoAfterARestart) {
+  const Rig rig(std::vector<RigModule>{});
+  const Client keeps_the_server;
+  QTimer confirm;  // That there is no output.
+  confirm.callOnTimeout([] {
+    if (QWidget* box = QApplication::activeModalWidget()) box->close();
+  });
+  confirm.start(10);
+  std::optional<RunningDialog<MainDialog>> closed(std::in_place);
+  const RunningDialog<MainDialog> open;
+  ASSERT_TRUE(WaitForText(*closed, "Регулятор - Demo 1"));
+  closed.reset();
+  rig.Rewrite({.inputs = {Dc(1)}, .channels = {{"Oven"}}});
+  EXPECT_TRUE(WaitForText(open, "Регулятор - Oven"));
+  closed.emplace();
+  EXPECT_TRUE(WaitForText(*closed, "Регулятор - Oven"));
+  EXPECT_TRUE(WaitForReading(Control(*closed, "measured"), 1000, 1));
+}
+
 TEST_F(Parameters, EditAProfileAndSaveEveryRowIntoTheConfigurationFolder) {
   WriteFile(pathctl::ConfigPath("long.pfl"), QByteArray("1 -2.5\n").repeated(17));
   ParametersDialog dialog(window_.settings(), {}, window_.port(), nullptr);
