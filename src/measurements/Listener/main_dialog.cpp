@@ -45,7 +45,7 @@ MainDialog::MainDialog(std::optional<QString> output_name)
   connect(channel_, &activex::CChanpickCtrl::ChannelPicked, this, [this] {
     RefreshChannels();  // It may have come just now.
     played_ = channels()[channel_->Channel()];
-    if (!played_.from_record) chosen_ = played_;
+    if (!played_.from_record) chosen_ = played_.is_demonstration ? frame::ChannelInfo() : played_;
     Restart();
   });
   connect(volume_, &QSlider::valueChanged, this, &MainDialog::TakeLoudness);
@@ -104,8 +104,10 @@ int MainDialog::WantedChannel() const {
 void MainDialog::Take(int channel) {
   channel_->SetChannel(channel);
   played_ = channels()[channel];
-  const bool is_chosen = chosen_.id == frame::kUnknownChannelId || channels().Locate(chosen_.Ref()) == channel;
-  if (is_chosen && !played_.from_record) chosen_ = played_;
+  // The demonstration and other programs' results stand in for modules that are still to come.
+  const bool is_choice = chosen_.id == frame::kUnknownChannelId ? !played_.is_demonstration && !played_.is_result
+                                                                : channels().Locate(chosen_.Ref()) == channel;
+  if (is_choice && !played_.from_record) chosen_ = played_;
 }
 
 void MainDialog::KeepChosen(frame::ChannelList& present) const {

@@ -158,6 +158,19 @@ TEST_F(Listener, IsBackOnItsChannelAfterARecordWhoseChannelWasPicked) {
   EXPECT_TRUE(WaitForText(dialog, title));
 }
 
+TEST_F(Listener, PlaysTheModulesWhenTheyComeAfterTheDemonstrationOrAResult) {
+  rig_.UnplugAll();
+  client_.WaitForChannel("Demo 1");
+  const RunningDialog<MainDialog> dialog("card");
+  EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Demo 1"));
+  {
+    const Publisher result("Result", 25'000);
+    EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Result"));
+  }
+  rig_.Rewrite({.inputs = {Dc(0)}, .channels = {{"Late"}}});
+  EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Late"));
+}
+
 TEST_F(Listener, JoinsTheSamplesOfASlowChannelByStraightLines) {
   Publisher source("Slow", 1000, "mV", 32'768);
   const int channel = client_.WaitForChannel("Slow");
