@@ -206,6 +206,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     records_[current_].live_place = stored.channel;
     if constexpr (requires { stored.channel_id; }) {
       if (stored.channel_id == kDemonstrationId) stored.channel_id = frame::kUnknownChannelId;
+      const bool is_unasked = stored.channel_id == frame::kUnknownChannelId;
+      if (is_unasked) stored.channel = this->channels().StandIn(stored.channel);
     }
     return frame::ToBytes(stored);
   }
@@ -235,9 +237,11 @@ class MultiMeter : public frame::Instrument<Settings> {
   }
 
   void NameChannels(Settings& settings) const override {
-    if (!record().live && !this->channels().IsRecord()) return;
+    const bool is_demonstration = record().channel.is_demonstration;
+    if (!record().live && !is_demonstration && !this->channels().IsRecord()) return;
     settings.channel = record().live_place;
     if constexpr (requires { settings.channel_id; }) {
+      if (is_demonstration) settings.channel_id = frame::kUnknownChannelId;
       if (record().live) settings.channel_id = record().live->id;
     }
   }

@@ -395,6 +395,8 @@ TEST(DcgaugeChannel, IsTheModulesWhenTheyComeAfterTheDemonstration) {
     return WaitFor([&] { return open.windowTitle().endsWith(name) && closed->windowTitle().endsWith(name); });
   };
   ASSERT_TRUE(both_measure("Demo 1"));
+  Choose(Control<QComboBox>(*closed, "channel"), "Demo 2");
+  ASSERT_TRUE(WaitFor([&] { return closed->windowTitle().endsWith("Demo 2"); }));
   closed.reset();
   rig.Rewrite({.inputs = {Dc(1)}, .channels = {{"Tank"}}});
   closed.emplace();
