@@ -89,7 +89,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   // The program's own channel stands for one that has left the list. The reader waits for that, and the results stay.
   const bool is_waiting = meter_ && channel().own;
   if (!is_waiting) {
-    if (channel().Ref() != measured_.channel) ForgetResults();
+    if (IsOtherChannel()) ForgetResults();
     shown_facts_.channel = channel().Title();
     if (!meter_ || WantedSubject() != measured_) StartMeasuring();
   }
@@ -115,7 +115,8 @@ void MainDialog::DescribeGraphs() {
 }
 
 MainDialog::Subject MainDialog::WantedSubject() const {
-  return {channel().Ref(), channel().rate_hz, ThresholdOf(channel()), settings().decade, settings().interval_s};
+  return {channel().Ref(),        channel().name,    channel().rate_hz,
+          ThresholdOf(channel()), settings().decade, settings().interval_s};
 }
 
 void MainDialog::StartMeasuring() {
@@ -129,7 +130,13 @@ void MainDialog::StartMeasuring() {
   reader().Start([this](const frame::Block& block) { Measure(block); });
 }
 
+bool MainDialog::IsOtherChannel() const {
+  return channels().Locate(measured_.channel) != settings().channel ||
+         (channel().is_result && channel().name != measured_.name);
+}
+
 void MainDialog::ForgetResults() {
+  results_.Clear();
   last_coefficient_ = kNoResult;
   shown_ = {.coefficient = kNoResult};
   constexpr float kBlank = std::numeric_limits<float>::quiet_NaN();
@@ -162,6 +169,13 @@ void MainDialog::OnServerModify(int reason) {
   Reconfigure();
   // Only playback moves the clock.
   if (reason == server::kRebuiltBySeek) reader().SyncTime();
+}
+
+void MainDialog::OnServerFileMode(int) {
+  const frame::CCustomQelThread::Hold hold(reader());
+  // Another program's result is the same channel in a record, but of other signals.
+  ForgetResults();
+  OnServerModify(server::kRebuiltBySeek);
 }
 
 void MainDialog::OnServerStartFile(int) {

@@ -27,6 +27,7 @@ class MainDialog : public frame::Instrument<Settings> {
   /// All that decides the results. While it stays the same the measurement goes on, whatever else changes.
   struct Subject {
     dataport::ChannelRef channel = {};
+    QString name = {};
     float rate_hz = 0;
     double threshold = 0;
     int decade = 0;
@@ -40,6 +41,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void CollectSettings(Settings& settings) override { graphs_->StoreView(settings); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerModify(int reason) override;
+  void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OpenParameters() override;
@@ -48,6 +50,9 @@ class MainDialog : public frame::Instrument<Settings> {
   QWidget* NewSideColumn();
   Subject WantedSubject() const;
   void StartMeasuring();
+  /// Whether the channel is not the one that was measured, nor that one listed again, as when its program was
+  /// restarted. Another program's result under another name is of other signals.
+  bool IsOtherChannel() const;
   /// Another channel is never given the results of the last one.
   void ForgetResults();
   void DescribeGraphs();

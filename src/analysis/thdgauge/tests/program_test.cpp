@@ -89,10 +89,11 @@ TEST(Thdgauge, AnotherChannelGetsNoneOfTheOldOnesResultsWhileStopped) {
 TEST(Thdgauge, AStoppedResultStaysWhenItsChannelLeavesAndUntilThereIsAnotherOne) {
   const Rig rig({.inputs = {Dc(0)}});
   Client client;
-  std::optional<LivePublisher> source(std::in_place, "Source", 25'000, [](std::int64_t n) {
+  const auto signal = [](std::int64_t n) {
     const double angle = 2 * std::numbers::pi * static_cast<double>(n % 25) / 25;
     return static_cast<float>(1000 * std::sin(angle) + 100 * std::sin(2 * angle));
-  });
+  };
+  std::optional<LivePublisher> source(std::in_place, "Source", 25'000, signal);
   const int index = client.WaitForChannel("Source");
   RunningDialog<MainDialog> dialog;
   dialog.Edit([&](Settings& settings) { settings.channel = index; });
@@ -111,6 +112,30 @@ TEST(Thdgauge, AStoppedResultStaysWhenItsChannelLeavesAndUntilThereIsAnotherOne)
   EXPECT_EQ(table.Text(9, 2), coefficient);
   const QString path = ChooseFile([&] { Click(Control(dialog, "save")); });
   EXPECT_TRUE(ReadFile(path).contains("\nSource "));
+
+  source.emplace("Source", 25'000, signal);
+  ASSERT_TRUE(WaitFor([&] { return dialog.windowTitle().contains("Source"); }));
+  EXPECT_EQ(table.Text(9, 2), coefficient) << "Its program has only been started again.";
+  source->VrtChnInfo(0, "Another", "mV", 25'000, 10'000, 1, 0.001f);
+  ASSERT_TRUE(WaitFor([&] { return dialog.windowTitle().contains("Another"); }));
+  EXPECT_EQ(table.Text(9, 2), " ");
+}
+
+TEST(Thdgauge, AStoppedResultOfAProgramEndsWithTheRecordOrTheLiveSignalsOfWhichItWas) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Client client;
+  const LivePublisher source("Source", 25'000, [](std::int64_t n) {
+    return static_cast<float>(1000 * std::sin(2 * std::numbers::pi * static_cast<double>(n % 25) / 25));
+  });
+  const int index = client.WaitForChannel("Source");
+  RunningDialog<MainDialog> dialog;
+  dialog.Edit([&](Settings& settings) { settings.channel = index; });
+  const auto& table = Control<HarmonicsTable>(dialog, "table");
+  ASSERT_TRUE(WaitFor([&] { return table.Text(9, 1) == "1000.02"; }));
+  Click(Control(dialog, "stop"));
+  const LaggingRecord record(dialog.port());
+  EXPECT_TRUE(WaitFor([&] { return table.Text(9, 2) == " "; }));
+  EXPECT_TRUE(dialog.windowTitle().contains("Source"));
 }
 
 TEST(Thdgauge, ItsGraphsFitTheFirstSignalOfEachUnit) {
