@@ -94,6 +94,9 @@ std::vector<bool> CWriterDlg::CarryTicksOver(const std::vector<Channel>& channel
   for (const Channel& channel : listed_) {
     const bool is_on = list_->IsTicked(channel.index);
     ticks_.push_back({channel.ref, is_on});
+    // The program may end before the modules are back.
+    const bool is_leaving = !is_on && !channel.is_stand_in && channels.front().is_stand_in;
+    if (is_leaving && !loaded_.Ignores(channel)) loaded_.ignored_channels.push_back({channel.name, channel.ref.id});
     if (is_on) std::erase_if(loaded_.ignored_channels, [&](const auto& ignored) { return ignored.Means(channel); });
   }
   std::vector<bool> ticks;

@@ -65,7 +65,7 @@ Settings CWriterDlg::CollectSettings() const {
   settings.duration = duration_->Number();
   settings.preamble = preamble_->Number();
   settings.continuous = continuous_->isChecked();
-  if (!listed_.empty() && listed_.front().from_record) return settings;  // Its boxes last as long as the record.
+  if (!listed_.empty() && listed_.front().is_stand_in) return settings;  // Its boxes last as long as that.
   settings.ignored_channels.clear();
   const std::vector<Channel> chosen = ChosenChannels();
   for (const Channel& channel : listed_) {

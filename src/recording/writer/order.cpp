@@ -1,11 +1,13 @@
 #include "recording/writer/order.h"
 
 #include "server/shared/ring_layout.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::writer {
 
 std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
   return port.ReadList([&] {
+    const bool is_demonstration = port.PointAllInfo().DemoMode != 0;
     std::vector<Channel> channels;
     for (int index = 0; index < port.QuanChan(); ++index) {
       channels.push_back({.index = index,
@@ -13,7 +15,7 @@ std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
                           .rate_hz = port.Frequency(index),
                           .name = port.Commentary(index),
                           .from_program = port.Kind(index) == dataport::ChannelKind::kVirtual,
-                          .from_record = port.IsFileGPS() != 0 && port.Kind(index) == dataport::ChannelKind::kAdc});
+                          .is_stand_in = is_demonstration || port.IsPlayed(index)});
     }
     return channels;
   });

@@ -15,7 +15,7 @@ struct Channel {
   float rate_hz = 0;
   QString name;
   bool from_program = false;
-  bool from_record = false;  ///< Of the record that is being played.
+  bool is_stand_in = false;  ///< Of the record that is being played, or the server's demonstration.
   /// By how many seconds its own time is behind the record's: see `MeasureLags`.
   double lag_s = 0;
   /// The part of it that its module's clock has lost since all modules were last started together.

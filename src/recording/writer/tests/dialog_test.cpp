@@ -312,6 +312,19 @@ TEST_F(Window, ClosedInARecordItStillKnowsWhichLiveChannelsAreCleared) {
   EXPECT_TRUE(LoadSettings(ConfigPath("writer.cfg")).Ignores({.ref = {}, .name = "live"}));
 }
 
+TEST_F(Window, ABoxStaysClearedWhenItClosesAfterTheOnlyModuleHasLeft) {
+  const Channel live{.ref = client_.Ref(0).value(), .name = client_.Commentary(0)};
+  Open("<IgnoredChannels><IgnoredChannel>late</IgnoredChannel></IgnoredChannels>", 100ms);
+  auto& list = Control<activex::TickList>("channels");
+  list.SetTicked(0, false);
+  rig_.UnplugAll();
+  ASSERT_TRUE(WaitFor([&] { return list.Name(0) == "Demo 1"; }));
+  dialog_.reset();
+  const Settings saved = LoadSettings(ConfigPath("writer.cfg"));
+  EXPECT_TRUE(saved.Ignores(live));
+  EXPECT_TRUE(saved.Ignores({.ref = {}, .name = "late"}));
+}
+
 TEST_F(Window, ATwinThatComesBeforeItsChannelLeavesDoesNotGetItsTick) {
   auto chosen = std::make_unique<test::Publisher>("chosen", 100);
   chosen->SetID(0, 77);
