@@ -128,14 +128,16 @@ TEST(SmartSensor, TellsOfAnEditThatTheSensorDoesNotHoldAfterwards) {
   EXPECT_EQ(map->done, 1) << "a look at the boards takes no answer away";
   ::kill(bridge, SIGCONT);
 
-  confirm("Цех 6");
-  hub.Edit("Другой (3)", "cancel", [&](QWidget&) {
-    map->State() = formats::MapState::kReadRequested;  // It has been written.
-    test::RunEventsFor(std::chrono::milliseconds(200));
-    EXPECT_EQ(map->channel, 0) << "the other sensor's pages can wait";
-    refuse();
-  });
-  ::kill(bridge, SIGCONT);
+  for (const char* const opened : {"Другой (3)", "Один (2)"}) {
+    confirm(opened);
+    hub.Edit(opened, "cancel", [&](QWidget&) {
+      map->State() = formats::MapState::kReadRequested;  // It has been written.
+      test::RunEventsFor(std::chrono::milliseconds(200));
+      EXPECT_EQ(map->channel, 0) << "the opened pages can wait";
+      refuse();
+    });
+    ::kill(bridge, SIGCONT);
+  }
 
   confirm("Цех 7");
   ::kill(bridge, SIGKILL);

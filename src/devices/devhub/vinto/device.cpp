@@ -75,7 +75,7 @@ void device::request_write() {
   const formats::SensorMap::Area wanted = map_->values;
   FileRequest(*map_, MapState::kWriteRequested, channel_number_, index_);
   ++unconfirmed_writes;
-  worker_ = std::jthread([this, wanted](const std::stop_token& stop) {
+  write_check_ = std::jthread([this, wanted](const std::stop_token& stop) {
     CheckWrite(wanted, stop);
     --unconfirmed_writes;
   });

@@ -50,6 +50,7 @@ class device : public QObject {
   config config_;
   formats::SensorMap::Area values_{};
   std::jthread worker_;
+  std::jthread write_check_;
 };
 
 }  // namespace qelora::devhub::vinto
