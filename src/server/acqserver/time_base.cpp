@@ -63,9 +63,13 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source, const std::function
   first_code_uptime_s_.reset();
   lag_ = {};
   const double uptime_s = UptimeSeconds();
-  const bool has_time_zero = !std::exchange(needs_time_zero_, false) && info_.start_time.seconds != 0;
-  // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.
   const bool awaits_time_zero = plan_.moves_time_zero && awaited_start_s_ != 0;
+  // The time of a source that is gone means nothing to the others.
+  const bool has_lost_source = std::exchange(plan_has_source_, has_source) && !has_source;
+  if (has_lost_source) awaited_start_s_ = 0;
+  const bool needs_time_zero = std::exchange(needs_time_zero_, false) || (has_lost_source && awaits_time_zero);
+  const bool has_time_zero = !needs_time_zero && info_.start_time.seconds != 0;
+  // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.
   const bool moves_to_start = awaits_time_zero || !(resumes && source_offset_s_);
   const bool is_asked = info_.start_utc_time != 0 || IsGpsUsable();
   if (source_offset_s_ && (!has_time_zero || (is_asked && moves_to_start))) {
@@ -74,8 +78,6 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source, const std::function
   const double now_s = SourceTimeAt(uptime_s);
   // A given time holds even if a client has cleared the other words while the modules were being stopped.
   std::int64_t start_s = std::min(info_.start_utc_time.Exchange(0), kLatestGpsTimeS);
-  // The time of a source that is gone means nothing to the others.
-  if (std::exchange(plan_has_source_, has_source) && !has_source) awaited_start_s_ = 0;
   if (start_s == 0 && awaited_start_s_ > now_s + kLeastNoticeS) start_s = awaited_start_s_;
   const bool is_new_to_source = has_source && !has_time_zero && source_offset_s_ && !has_given_up_;
   if (start_s == 0 && (awaited_start_s_ != 0 || is_new_to_source || IsGpsUsable())) {
