@@ -152,6 +152,7 @@ void MainDialog::ToggleLimitMode() {
     ShowLimits();
     return SetMode(Mode::kLimits);
   }
+  known_.state.limits = worker_->Limits();  // The host may have changed them since the last poll.
   for (const Quantity quantity : kQuantities) {
     float& limit = known_.state.limits[quantity];
     if (IsEdited(quantity)) limit = WithinRange(quantity, indicators_[quantity]->Value());

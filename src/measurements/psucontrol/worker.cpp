@@ -28,6 +28,11 @@ bool Worker::IsSwitchingOn() {
   return wishes_.IsSwitchingOn();
 }
 
+Values Worker::Limits() {
+  const std::lock_guard lock(mutex_);
+  return wishes_.Limits();
+}
+
 std::optional<PsuState> Worker::Finish() {
   std::unique_lock lock(mutex_);
   const bool was_restored = known_.has_status;

@@ -30,6 +30,8 @@ class Worker {
   void Want(Wish wish);
   /// From when the outputs are wanted on until the supply has told what has become of that.
   bool IsSwitchingOn();
+  /// As they are wanted now, whatever the supply has yet to be told.
+  Values Limits();
 
   /// Sends what is still wanted, switches the outputs off and ends the thread. Returns the state to restore at the next
   /// start, with the outputs as they were wanted until now; empty when the supply has yet to tell its status.

@@ -393,10 +393,14 @@ TEST(Psucontrol, LeavesALimitThatTheUserHasNotEditedAsTheHostHasSetIt) {
   window.Enter("current1", "0,5");
   program.SetParam(1, -5);
   EXPECT_TRUE(window.WaitForText("voltage2", "-5"));
+  supply.DelayReadings(std::chrono::seconds(1));  // It is told the next limit only after those.
+  RunEventsFor(std::chrono::milliseconds(300));
+  program.SetParam(1, -4);
+  RunEventsFor(std::chrono::milliseconds(300));
   window.Press("limits");
   ASSERT_TRUE(WaitFor([&] { return supply.Setting("ISET1") == 0.5; }));
   EXPECT_EQ(supply.Setting("VSET1"), 7.125) << "the indicator has no more digits than 7.12";
-  EXPECT_EQ(supply.Setting("VSET2"), 5);
+  EXPECT_EQ(supply.Setting("VSET2"), 4);
 }
 
 TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
