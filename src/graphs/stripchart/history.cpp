@@ -38,7 +38,7 @@ bool History::Shape(const std::vector<RowKey>& rows, int length, double now, dou
 }
 
 void History::Clear() {
-  for (std::vector<float>& row : rows_) std::ranges::fill(row, 0.0f);
+  for (std::vector<float>& row : rows_) std::ranges::fill(row, kGap);
   filled_ = 0;
 }
 

@@ -657,7 +657,7 @@ TEST(Stripchart, TheButtonsSteerTheAxisTheSnapshotAndTheParameters) {
   EXPECT_EQ(chart.Xend(), 30);
   Click(Control(program, "stop"));
   Click(Control(program, "reset"));
-  EXPECT_EQ(program.recording().history().Value(0, 999), 0);
+  EXPECT_TRUE(std::isnan(program.recording().history().Value(0, 999)));
   EXPECT_TRUE(test::InModalDialog([&] { Click(Control(program, "save")); },
                                   [](QWidget& box) { EXPECT_EQ(test::TextOf(box), frame::kNoResultToSaveText); }));
 }
