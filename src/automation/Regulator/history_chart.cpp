@@ -18,7 +18,7 @@ HistoryChart::HistoryChart() {
   SetNumber(std::size(kCurves));
   FormatX("Время = %3.1f с");
   for (int curve = 0; const auto& [name, color] : kCurves) {
-    curves_[curve].resize(kLongestHistoryS * kStepsPerSecond);
+    curves_[curve].resize(kLongestHistoryS * kStepsPerSecond, NAN);
     SetInd(curve++);
     SetValid(1);
     SetClrGrf(color);
@@ -39,8 +39,9 @@ void HistoryChart::SetLength(double length_s) {
 }
 
 void HistoryChart::Clear() {
-  for (std::vector<float>& curve : curves_) std::ranges::fill(curve, 0);
-  lowest_ = highest_ = 0;
+  for (std::vector<float>& curve : curves_) std::ranges::fill(curve, NAN);
+  lowest_ = HUGE_VALF;
+  highest_ = -HUGE_VALF;
 }
 
 void HistoryChart::Append(const StepResult& step) {

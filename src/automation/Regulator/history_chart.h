@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <vector>
 
 #include "activex/glchart/glchart_ctrl.h"
@@ -23,11 +24,11 @@ class HistoryChart : public glchart::CGlchartCtrl {
   void Draw();
 
   double length_s_ = 0;
-  /// Of the longest history, whatever is shown.
+  /// Of the longest history, whatever is shown. Time before the first step is NaN.
   std::array<std::vector<float>, 3> curves_;
   /// The extremes of this run, for which the scale has been fitted.
-  float lowest_ = 0;
-  float highest_ = 0;
+  float lowest_ = HUGE_VALF;
+  float highest_ = -HUGE_VALF;
 };
 
 }  // namespace qelora::regulator

@@ -1,3 +1,4 @@
+#include <QClipboard>
 #include <QDir>
 #include <QMessageBox>
 #include <QTest>
@@ -790,13 +791,16 @@ TEST_F(Parameters, ADoubleClickSwitchesRegulationOffAndNotOnAgain) {
 }
 
 TEST_F(Parameters, AnotherInputBeginsTheHistoryAnew) {
-  const auto& chart = Control<HistoryChart>(window_, "chart");
+  auto& chart = Control<HistoryChart>(window_, "chart");
   for (const auto& [input, level] : {std::pair(1, 2000), {0, 1000}}) {
     window_.Edit([=](Settings& s) {
       s.input_channel = input;
       s.input_channel_id = frame::kUnknownChannelId;
     });
     EXPECT_TRUE(WaitFor([&] { return std::abs(chart.Mathly() + chart.Mathdy() - 1.1 * level) < 0.1 * level; }));
+    chart.PushDataToClipBoard();
+    const QString earliest = QGuiApplication::clipboard()->text().section('\n', 0, 0);
+    EXPECT_TRUE(earliest.endsWith("\tnan\tnan\tnan")) << earliest.toStdString();
   }
 }
 
