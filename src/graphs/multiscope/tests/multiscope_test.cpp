@@ -206,18 +206,30 @@ TEST(MultiscopeRange, FitsTheFirstSignalOfEachUnit) {
   }
 }
 
+bool FitsPeak(Scope& scope, double peak) {
+  return WaitFor([&] { return scope.Graph(0).Mathdy() > 2 * peak && scope.Graph(0).Mathdy() < 3 * peak; });
+}
+
 TEST(MultiscopeRange, FitsTheModulesThatComeAfterTheDemonstration) {
   const Rig rig(std::vector<RigModule>{});
   const Client keeps_the_server;
-  const auto fits = [](Scope& scope, double peak) {
-    return WaitFor([&] { return scope.Graph(0).Mathdy() > 2 * peak && scope.Graph(0).Mathdy() < 3 * peak; });
-  };
   for (const bool is_plugged : {false, true}) {
     Scope scope;
-    EXPECT_TRUE(fits(scope, std::numbers::sqrt2));
+    EXPECT_TRUE(FitsPeak(scope, std::numbers::sqrt2));
     if (is_plugged) rig.Rewrite({.inputs = {Sine(50, 1)}});
-    EXPECT_TRUE(!is_plugged || fits(scope, 1000));
+    EXPECT_TRUE(!is_plugged || FitsPeak(scope, 1000));
   }
+}
+
+TEST(MultiscopeRange, FitsTheModulesThatComeAfterAnotherProgramsResult) {
+  const Rig rig(std::vector<RigModule>{});
+  Client client;
+  const LivePublisher result("Result", 1000, [](std::int64_t n) { return n / 10 % 2 == 0 ? 1.f : -1.f; });
+  client.WaitForChannel("Result");
+  Scope scope;
+  EXPECT_TRUE(FitsPeak(scope, 1));
+  rig.Rewrite({.inputs = {Sine(50, 1)}});
+  EXPECT_TRUE(FitsPeak(scope, 1000));
 }
 
 TEST(MultiscopeRange, FitsTheFirstValuesAndNoPause) {
