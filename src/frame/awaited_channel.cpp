@@ -30,9 +30,10 @@ void AwaitedChannel::Follow(int index, std::int32_t id, const ChannelList& chann
     live_ = {};
     return;
   }
+  const bool is_of_ended_record = id == index && listed.id != id;
   // Beside a record only a twin may be listed of what a file names.
   const bool is_uncertain = channels.IsRecord() && live_.number == 0;
-  if (listed.from_record || (live_.id == id && (is_uncertain || listed.id != id))) return;
+  if (listed.from_record || is_of_ended_record || (live_.id == id && (is_uncertain || listed.id != id))) return;
   place_ = index;
   // The program's own channels never leave it, and may be put in another order.
   live_ = listed.id == id && !listed.own ? listed.Ref() : dataport::ChannelRef{.id = id};

@@ -255,6 +255,17 @@ TEST(ChosenChannels, AreNoneOfTheDemonstrationWhenModulesCome) {
   EXPECT_EQ(block.id, kC.id);
 }
 
+TEST(AwaitedChannel, IsTheModulesThatComeAfterARecordWhereThereWasNothingElse) {
+  AwaitedChannel channel;
+  ChoiceBlock block;
+  const ChannelList record({PlayedFile("first", 0)}), live({kA, kB});
+  channel.Find(block.index, block.id, record);
+  channel.Follow(block.index, block.id, record);
+  channel.Follow(block.index, block.id, ChannelList({ResultOf("own", 41, 6, true)}));
+  channel.Find(block.index, block.id, live);
+  EXPECT_EQ(block.id, kA.id);
+}
+
 TEST(ChosenChannels, AreChosenByTheListThatTheUserSaw) {
   const ChannelList shown({kA, kB, kC});
   const ChannelList present({kC, kA, kB});

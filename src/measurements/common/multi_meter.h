@@ -358,6 +358,10 @@ class MultiMeter : public frame::Instrument<Settings> {
   void TurnToLiveChannel(int index) {
     Record& record = records_[index];
     record.channel = *std::exchange(record.live, std::nullopt);
+    if (record.channel.is_demonstration) {
+      record.channel = {};
+      record.live_place = this->channels().StandIn(record.live_place);
+    }
     record.index = -1;
     this->multi_reader().SelectRecord(index);
     if (record.HasChannel()) {

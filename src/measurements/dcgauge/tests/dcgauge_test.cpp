@@ -386,6 +386,18 @@ TEST_F(Dcgauge, ServesManyChannelsForAHostAndASlowOneHoldsNobodyUp) {
   EXPECT_EQ(window.Text("value"), "5.0000");
 }
 
+TEST(DcgaugeChannel, IsTheModulesThatComeInARecordWhichWasOpenedOnTheDemonstration) {
+  const Rig rig(std::vector<RigModule>{});
+  RunningDialog<MainDialog> window;
+  const auto measures = [&](const char* name) { return WaitFor([&] { return window.windowTitle().endsWith(name); }); };
+  ASSERT_TRUE(measures("Demo 1"));
+  const LaggingRecord record(window.port());
+  ASSERT_TRUE(measures("Tone1"));
+  rig.Rewrite({.inputs = {Dc(1)}, .channels = {{"Tank"}}});
+  window.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  EXPECT_TRUE(measures("Tank"));
+}
+
 TEST(DcgaugeChannel, IsTheModulesWhenTheyComeAfterTheDemonstration) {
   const Rig rig(std::vector<RigModule>{});
   const Client keeps_the_server;
