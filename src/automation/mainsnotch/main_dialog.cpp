@@ -119,7 +119,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   const frame::ChannelInfo& measured = channels()[settings().channel];
   if (channel_->count() == 0 && !measured.own) {
     reader().Pause();
-    return ShowReading(std::nullopt);
+    return ClearReading();
   }
 
   setWindowTitle(QString(kProgram.title) + " - " + measured.Title());
@@ -166,16 +166,20 @@ std::optional<Mains> MainDialog::Measure(frame::Block& block) {
   return mains;
 }
 
-void MainDialog::ShowReading(const std::optional<Mains>& mains) {
+void MainDialog::ShowEstimates(const std::optional<Mains>& mains) {
   level_->SetLevel(port().CurLevel(settings().channel));
   frequency_->SetText("Част " + FormatEstimate(mains, &Mains::frequency_hz));
   amplitude_->SetText("Ампл " + FormatEstimate(mains, &Mains::amplitude));
-  if (!mains) return;
-  const float estimates[] = {static_cast<float>(mains->frequency_hz), static_cast<float>(mains->amplitude)};
-  unit().SendResults(estimates);
+}
+
+void MainDialog::ShowReading(const std::optional<Mains>& mains) {
+  ShowEstimates(mains);
   std::shift_right(frequencies_.begin(), frequencies_.end(), 1);
-  frequencies_.front() = estimates[0];
+  frequencies_.front() = mains ? static_cast<float>(mains->frequency_hz) : std::numeric_limits<float>::quiet_NaN();
   chart_->Paint(frequencies_);
+  if (!mains) return;
+  const float estimates[] = {frequencies_.front(), static_cast<float>(mains->amplitude)};
+  unit().SendResults(estimates);
 }
 
 }  // namespace qelora::mainsnotch

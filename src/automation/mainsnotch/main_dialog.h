@@ -24,11 +24,12 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
   void OnServerSetTime(float time_s) override;
   std::optional<Mains> Measure(frame::Block& block) override;
   void ShowReading(const std::optional<Mains>& mains) override;
-  void ClearReading() override { ShowReading(std::nullopt); }
+  void ClearReading() override { ShowEstimates(std::nullopt); }
 
   void LayOut();
   void SetUpChart();
   void ListChannels();
+  void ShowEstimates(const std::optional<Mains>& mains);
 
   activex::CNumviewCtrl* frequency_;
   activex::CNumviewCtrl* amplitude_;
@@ -38,7 +39,7 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
   QComboBox* frequency_length_;
   QComboBox* averaging_length_;
   grid::CGridCtrl* chart_;
-  std::vector<float> frequencies_;  ///< the newest first
+  std::vector<float> frequencies_;  ///< One for each step, the newest first.
 
   std::optional<Notch> notch_;
   frame::ResultChannel published_{port()};

@@ -1,4 +1,9 @@
+#include <gmock/gmock.h>
+
+#include <QClipboard>
 #include <QFile>
+#include <QGuiApplication>
+#include <QTest>
 #include <cmath>
 #include <complex>
 #include <csignal>
@@ -122,6 +127,10 @@ TEST(Mainsnotch, PublishesAndShowsNoMainsAfterAPauseOfTheModules) {
   EXPECT_TRUE(std::ranges::none_of(signal, [](float mv) { return std::abs(mv) > 5; }));
   ASSERT_TRUE(WaitFor([&] { return NumberIn(Control(window, "frequency")).has_value(); }));
   EXPECT_NEAR(NumberIn(Control(window, "frequency")).value(), 50.2, 0.003);
+  QTest::keyClick(&Control(window, "chart"), Qt::Key_N);
+  EXPECT_THAT(QGuiApplication::clipboard()->text().toStdString(),
+              testing::ContainsRegex("\t50.[12][^\n]+\n[^\t]+\tnan\t\n([^\t]+\tnan\t\n)*[^\t]+\t50.[12]"))
+      << "The chart has a gap too.";
 }
 
 TEST(Mainsnotch, OffersOnlyFastChannelsAndTellsNamesakesApart) {
