@@ -28,7 +28,8 @@ void ChannelClocks::Follow(std::int32_t channel, double newest_s, double server_
   clock.strayed_s += std::clamp(early_s, -most_drift_s, most_drift_s);
   clock.server_s = server_s;
 
-  const bool is_late = early_s < -Recorder::kLongestLagS;
+  // Programs whose results come late go by the server's clock.
+  const bool is_late = early_s < (clock.ahead_s == 0 ? -Recorder::kLongestLagS : -kOtherClockS);
   if (!is_late || std::abs(lead_s - clock.late_lead_s) > kSameClockS) {
     clock.late_lead_s = lead_s;
     clock.late_since_s = server_s;

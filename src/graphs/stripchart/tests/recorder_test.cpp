@@ -249,6 +249,7 @@ TEST(ChannelClocks, OnlyALeapOrASteadyLagTellsOfAnotherClock) {
       {"which stands still", [&](double now_s) { return 300.25 + stands_from(now_s, 1000); }, 300},
       {"which comes late at first", [](double now_s) { return 300.25 + std::min(now_s - 50, 0.0); }, 300},
       {"which is behind", [](double) { return -300.25; }, -300},
+      {"held until the server's has come", [](double now_s) { return std::clamp(1000 - now_s, 0.0, 8.0); }, 0},
       {"put right later", [](double now_s) { return now_s < 1000 ? 4 : 300.25; }, 300},
       {"yet to follow a time that was set back", [](double now_s) { return now_s < 10 ? 50'000 - now_s : 0; }, 0},
   };
