@@ -391,11 +391,13 @@ TEST(DcgaugeChannel, IsTheModulesThatComeInARecordWhichWasOpenedOnTheDemonstrati
   RunningDialog<MainDialog> window;
   const auto measures = [&](const char* name) { return WaitFor([&] { return window.windowTitle().endsWith(name); }); };
   ASSERT_TRUE(measures("Demo 1"));
-  const LaggingRecord record(window.port());
-  ASSERT_TRUE(measures("Tone1"));
-  rig.Rewrite({.inputs = {Dc(1)}, .channels = {{"Tank"}}});
-  window.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
-  EXPECT_TRUE(measures("Tank"));
+  for (const char* then : {"Demo 1", "Tank"}) {
+    const LaggingRecord record(window.port());
+    ASSERT_TRUE(measures("Tone1"));
+    if (then == QString("Tank")) rig.Rewrite({.inputs = {Dc(1)}, .channels = {{"Tank"}}});
+    window.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    EXPECT_TRUE(measures(then));
+  }
 }
 
 TEST(DcgaugeChannel, IsTheModulesWhenTheyComeAfterTheDemonstration) {
