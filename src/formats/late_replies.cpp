@@ -13,6 +13,10 @@ constexpr int kMostRegistersMore = 16;
 constexpr int kBitsForARegister = 8;
 /// A slave may be silent about registers that it lacks, and so about every check.
 constexpr auto kLongestTrial = 10s;
+/// So many in vain show that it ignores them.
+constexpr int kVainChecks = 3;
+/// Of those that do, no more replies are allowed for.
+constexpr int kMostLate = 8;
 /// Of one that has just answered.
 constexpr auto kShortTrial = 100ms;
 
@@ -67,7 +71,26 @@ void LateReplies::Read(ModbusTransfer& transfer, const ModbusTransfer& check, co
     if (each.status == ModbusStatus::kGood && !ReadsBits(each.function)) slave.known[each.function].Add(each);
   };
   const ModbusTransfer request = transfer;
+  if (slave.ignores_checks) {
+    if (Repeat(slave, transfer, send_and_watch)) slave.late = 0;
+    if (!Note(slave, transfer) || clock_.Now() < slave.next_doubt) return;
+    const QByteArray doubted = transfer.Data().toByteArray();
+    transfer = request;
+    ++slave.late;  // It may be a copy, and its own is still to come.
+    Repeat(slave, transfer, send_and_watch);
+    Note(slave, transfer);
+    if (transfer.Data() != doubted) return;
+    --slave.late;
+    slave.next_doubt = clock_.Now() + kPauseAfterVainDoubt;
+    return;
+  }
+  const bool has_ignored_checks =
+      !slave.answers_checks && slave.checks >= kVainChecks && slave.trial_end <= clock_.Now() && !slave.replies.empty();
   const bool is_certain = ExchangeSurely(slave, transfer, check, send_and_watch);
+  if (has_ignored_checks && !slave.answers_checks) {
+    slave.ignores_checks = true;
+    slave.late = transfer.IsAnswered() ? 0 : 1;
+  }
   if (!Note(slave, transfer) || is_certain || clock_.Now() < slave.next_doubt) return;
 
   const QByteArray doubted = transfer.Data().toByteArray();
@@ -110,6 +133,32 @@ bool LateReplies::ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusT
     slave.trial_end = clock_.Now() + kLongestTrial;
   }
   return false;
+}
+
+bool LateReplies::Repeat(Slave& slave, ModbusTransfer& transfer, const Send& send) const {
+  const ModbusTransfer request = transfer;
+  const auto is_own = [&](const Reply& each) {
+    return each.function == request.function && each.start_register == request.start_register;
+  };
+  QByteArray first;
+  for (int replies = 0; replies <= slave.late; ++replies) {
+    transfer = request;
+    send(transfer);
+    if (!transfer.IsAnswered()) {
+      // It may lack a register for which it has never answered.
+      const bool is_lost = std::ranges::any_of(slave.replies, is_own);
+      if (slave.late++ == 0 || (!is_lost && slave.late <= kMostLate)) return false;
+      // The second in a short time: the slave may be gone, or slow.
+      slave.ignores_checks = false;
+      slave.late = 0;
+      slave.trial_end = clock_.Now() + kLongestTrial;
+      return false;
+    }
+    if (replies == 0) first = transfer.Data().toByteArray();
+  }
+  const auto is_like_first = [&](const Reply& each) { return !is_own(each) && each.data == first; };
+  return transfer.status == ModbusStatus::kGood && transfer.Data() == first &&
+         std::ranges::none_of(slave.replies, is_like_first);
 }
 
 void LateReplies::NoteCertainAnswer(Slave& slave) const {

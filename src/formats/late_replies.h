@@ -66,7 +66,9 @@ class LateReplies {
     /// one's.
     int unsure_checks = 0;
     bool answers_checks = false;
-    bool owes_reply = false;  ///< To the last request.
+    bool ignores_checks = false;  ///< See `Repeat`.
+    int late = 0;                 ///< So many replies to earlier reads may come before that to the next.
+    bool owes_reply = false;      ///< To the last request.
 
     /// Checks read what follows the registers that are asked for, and the slave may lack that. So one that has brought
     /// nothing, here by its function and first register, next time keeps to what is known to be there, and vice versa.
@@ -81,6 +83,9 @@ class LateReplies {
 
   /// True when no other reply can have passed for the transfer's.
   bool ExchangeSurely(Slave& slave, ModbusTransfer& transfer, ModbusTransfer check, const Send& send);
+  /// For a slave that ignores checks. Since it answers in order, its replies to a read that is repeated often enough
+  /// end with that read's own. True when the first was its own too, being like it and no other's: then none is late.
+  bool Repeat(Slave& slave, ModbusTransfer& transfer, const Send& send) const;
   void NoteCertainAnswer(Slave& slave) const;
   /// Keeps the reply in mind. True when it may be another's.
   bool Note(Slave& slave, const ModbusTransfer& transfer) const;

@@ -117,7 +117,10 @@ formats::ModbusTransfer Poller::Read(platform::SerialLine& line, const ReadGroup
                                    .function = static_cast<formats::ModbusFunction>(group.object_type),
                                    .start_register = group.lowest,
                                    .register_count = group.Quantity()};
+  bool is_repeated = false;
   late_replies_.Read(transfer, NextCheck(transfer), [&](formats::ModbusTransfer& each) {
+    if (is_repeated && !each.is_check) platform::SleepUnlessStopped(kPauseAfterRequest, stop);
+    is_repeated = !each.is_check;
     Exchange(line, each, stop);
     unanswered_ = each.IsAnswered() ? 0 : unanswered_ + 1;
   });
