@@ -237,12 +237,12 @@ class MultiMeter : public frame::Instrument<Settings> {
   }
 
   void NameChannels(Settings& settings) const override {
-    const bool is_demonstration = record().channel.is_demonstration;
+    const bool is_demonstration = record().live.value_or(record().channel).is_demonstration;
     if (!record().live && !is_demonstration && !this->channels().IsRecord()) return;
     settings.channel = record().live_place;
     if constexpr (requires { settings.channel_id; }) {
-      if (is_demonstration) settings.channel_id = frame::kUnknownChannelId;
       if (record().live) settings.channel_id = record().live->id;
+      if (is_demonstration) settings.channel_id = frame::kUnknownChannelId;
     }
   }
 
@@ -347,6 +347,8 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   /// The server's demonstration stands in for modules that are still to come, and is nobody's choice.
   void LeaveDemonstration(Record& record) {
+    // The record's first channels have the identities of the demonstration's.
+    if (record.channel.is_demonstration && this->channels().IsRecord() && !record.live) record.live = record.channel;
     const int place = this->channels().StandIn(record.live_place);
     const frame::ChannelInfo& input = this->channels()[place];
     const bool is_module = !input.own && !input.is_result && !input.is_away && !input.is_demonstration;
