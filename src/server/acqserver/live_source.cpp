@@ -83,6 +83,7 @@ void LiveSource::Serve() {
   if (devices_.AwaitsBegin()) {
     FollowTimedStart();
   } else {
+    if (stopped) time_base_.StandBeforeStart(UptimeSeconds());
     clock_drift_.Look(time_base_.Now());
   }
   SilenceAbandonedOutputs();

@@ -63,14 +63,16 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source, const std::function
   first_code_uptime_s_.reset();
   lag_ = {};
   const double uptime_s = UptimeSeconds();
-  const bool awaits_time_zero = plan_.moves_time_zero && awaited_start_s_ != 0;
-  // The time of a source that is gone means nothing to the others.
   const bool has_lost_source = std::exchange(plan_has_source_, has_source) && !has_source;
-  if (has_lost_source) awaited_start_s_ = 0;
-  const bool needs_time_zero = std::exchange(needs_time_zero_, false) || (has_lost_source && awaits_time_zero);
-  const bool has_time_zero = !needs_time_zero && info_.start_time.seconds != 0;
+  if (has_lost_source && awaited_start_s_ != 0) {
+    // Its time means nothing to the others, and without a fix it would begin beside them.
+    EndRequest();
+    needs_time_zero_ |= plan_.moves_time_zero;
+    awaited_start_s_ = 0;
+  }
+  const bool has_time_zero = !std::exchange(needs_time_zero_, false) && info_.start_time.seconds != 0;
   // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.
-  const bool moves_to_start = awaits_time_zero || !(resumes && source_offset_s_);
+  const bool moves_to_start = AwaitsTimeZero() || !(resumes && source_offset_s_);
   const bool is_asked = info_.start_utc_time != 0 || IsGpsUsable();
   if (source_offset_s_ && (!has_time_zero || (is_asked && moves_to_start))) {
     *source_offset_s_ += std::exchange(source_set_s_, 0);
@@ -112,13 +114,16 @@ void TimeBase::BeginAtOnce() {
   SetTimeZero(SourceTimeAt(uptime_s), uptime_s);
 }
 
-void TimeBase::AwaitBegin(double uptime_s, bool has_modules) {
+void TimeBase::StandBeforeStart(double uptime_s) {
   constexpr double kNoticeS = 0.1;
+  if (!AwaitsTimeZero()) return;
+  ledger_.time_zero_uptime_s = std::max(ledger_.time_zero_uptime_s.Load(), uptime_s + kNoticeS);
+}
+
+void TimeBase::AwaitBegin(double uptime_s, bool has_modules) {
   constexpr double kLongestWaitS = 75;     // Modules wait for up to a minute.
   constexpr double kLongestAbsenceS = 10;  // One whose link was cut is back by then.
-  if (plan_.moves_time_zero) {
-    ledger_.time_zero_uptime_s = std::max(ledger_.time_zero_uptime_s.Load(), uptime_s + kNoticeS);
-  }
+  StandBeforeStart(uptime_s);
   const double passed_s = SourceTimeAt(uptime_s) - static_cast<double>(awaited_start_s_);
   const bool is_for_nobody = !has_modules && passed_s > kLongestAbsenceS;
   if (awaited_start_s_ == 0 || (uptime_s < planned_uptime_s_ + kLongestWaitS && !is_for_nobody)) return;

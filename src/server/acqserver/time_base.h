@@ -72,8 +72,9 @@ class TimeBase {
   /// The modules are ready, and begin now unless the start has a time: time zero is here if it moves.
   void BeginAtOnce();
 
-  /// Until the planned start has come, channel time stands just before it. When it never comes, another one is due.
-  /// Where there is no module that is known soon after its second.
+  /// Until the planned start has come, channel time stands just before it, also while the modules are held.
+  void StandBeforeStart(double uptime_s);
+  /// When the start never comes, another one is due. Where there is no module that is known soon after its second.
   void AwaitBegin(double uptime_s, bool has_modules);
   /// The modules have begun: from now on the source's time is known.
   void NoteBegin(const TimedBegin& begin);
@@ -95,6 +96,7 @@ class TimeBase {
 
  private:
   void EndRequest();
+  bool AwaitsTimeZero() const { return plan_.moves_time_zero && awaited_start_s_ != 0; }
   bool IsGpsUsable() const { return info_.gps_sync_enabled != 0 && info_.gps_satellites > 0; }
   /// Since 1970.
   double SourceTimeAt(double uptime_s) const;

@@ -152,7 +152,6 @@ TEST(TimeBase, IsNamedAnewWhereTheSourceIsGoneBeforeItsStart) {
   state->info().start_utc_time = static_cast<std::uint64_t>(now_s) + 20;
   ASSERT_TRUE(base.GpsAsksForStart());
   base.PlanStart(false, true);
-  state->info().gps_sync_enabled = 0;  // As when Synchronization is closed.
   EXPECT_EQ(base.PlanStart(false, false).start_ticks, 0u);
   EXPECT_NEAR(state->info().start_time.InSeconds(), now_s, 1);
 }

@@ -368,5 +368,23 @@ TEST_F(TwoClocks, HaveOneTimeAfterAStartThatHadPassedAlsoWhereOneIsSlowToStart) 
   ExpectOneTime("the start", 0.01);
 }
 
+TEST_F(TwoClocks, HaveOneTimeAlsoWhereTheReceiverLosesItsFixBeforeTheStart) {
+  const double start_s = std::ceil(SourceTimeAt(test::TraceClock())) + 20;
+  client_->SetStartUTCTime(start_s);
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() == start_s; }));
+  client_->Stop();
+  test::RunEventsFor(std::chrono::milliseconds(500));
+  EXPECT_LT(client_->WorkingTime(), 0) << "it stands also while somebody holds the modules";
+  client_->Start();
+
+  rig_.Rewrite({Module(1, R"("gps": {"fix": false})"), modules_[1]});
+  const auto& first = client_->PointAllInfo().Module[0].Info;
+  ASSERT_TRUE(WaitFor([&] { return first.clock_synchronised == 0; }));
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  names_time_ = false;
+  ExpectOneTime("an output was taken");
+}
+
 }  // namespace
 }  // namespace qelora::synchronization
