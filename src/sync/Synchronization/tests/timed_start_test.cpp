@@ -369,6 +369,7 @@ TEST_F(TwoClocks, HaveOneTimeAfterAStartThatHadPassedAlsoWhereOneIsSlowToStart) 
 }
 
 TEST_F(TwoClocks, HaveOneTimeAlsoWhereTheReceiverLosesItsFixBeforeTheStart) {
+  StartAtASecond();
   const double start_s = std::ceil(SourceTimeAt(test::TraceClock())) + 20;
   client_->SetStartUTCTime(start_s);
   ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() == start_s; }));
@@ -377,7 +378,7 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhereTheReceiverLosesItsFixBeforeTheStart) {
   EXPECT_LT(client_->WorkingTime(), 0) << "it stands also while somebody holds the modules";
   client_->Start();
 
-  rig_.Rewrite({Module(1, R"("gps": {"fix": false})"), modules_[1]});
+  rig_.Rewrite({Module(1, R"("gps": {"offset": -4, "fix": false})"), modules_[1]});
   const auto& first = client_->PointAllInfo().Module[0].Info;
   ASSERT_TRUE(WaitFor([&] { return first.clock_synchronised == 0; }));
   dataport::CDataportCtrl generator;
