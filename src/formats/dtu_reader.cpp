@@ -534,10 +534,11 @@ DtuTable ReadTable(QIODevice& file, TableVariant variant, const std::function<vo
   TableLines lines(file, variant, progress);
   DtuTable table;
   int curve = 0;
+  bool as_utf8 = lines.IsUtf8() || variant == TableVariant::kDtu;
   const TableLine kind = PassHeader(lines, [&](std::string_view line, TableLine line_kind) {
-    // The octave analyser's child windows write unmarked .dtu files in windows-1251.
+    // Some programs write unmarked .dtu files in windows-1251. Their titles show it, but not a channel "Т°".
     const QByteArrayView raw(line.data(), std::ssize(line));
-    const bool as_utf8 = lines.IsUtf8() || (variant == TableVariant::kDtu && raw.isValidUtf8());
+    as_utf8 = lines.IsUtf8() || (as_utf8 && raw.isValidUtf8());
     const QString text = (as_utf8 ? QString::fromUtf8(raw) : platform::FromAnsi(raw)).remove('\r');
     if (line_kind == TableLine::kKeys) {
       if (table.graph.common_keys.isEmpty()) table.graph.lines_above_keys = table.info_lines.size();

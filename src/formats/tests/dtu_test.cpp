@@ -198,7 +198,7 @@ TEST(DtuReader, EmptyCellsTakeMemoryInProportionToTheFile) {
 }
 
 TEST(DtuReader, EveryEncodingGivesTheSameTexts) {
-  const QString text = "Время\tУровень\r\r\nс\tм/с\r\r\n1\t2\r\r\n";
+  const QString text = "Сигнал\r\r\nТ°\r\r\nВремя\tУровень\r\r\nс\tм/с\r\r\n1\t2\r\r\n";
   const QByteArray wide = QStringEncoder(QStringEncoder::Utf16LE).encode(text);
   const std::pair<QByteArray, TableVariant> cases[] = {
       {text.toUtf8(), TableVariant::kDtu},          {platform::ToAnsi(text), TableVariant::kDtu},
@@ -208,6 +208,7 @@ TEST(DtuReader, EveryEncodingGivesTheSameTexts) {
     const DtuTable table = ParseTable(bytes, variant);
     ASSERT_EQ(ValuesOf(table), (Columns{{1}, {2}}));
     EXPECT_EQ(table.columns[0].name + table.columns[1].name + table.columns[1].unit, "ВремяУровеньм/с");
+    EXPECT_THAT(table.info_lines, ElementsAre("Сигнал", "Т°"));
   }
 }
 
