@@ -49,7 +49,8 @@ MainDialog::MainDialog()
       frequency_length_(NewLengthList("frequency_length", kFrequencySteps)),
       averaging_length_(NewLengthList("averaging_length", kAveragingSeconds)),
       chart_(Named(new grid::CGridCtrl, "chart")),
-      frequencies_(kChartPoints, kNominalHz) {
+      frequencies_(kChartPoints, std::numeric_limits<float>::quiet_NaN()),
+      step_clock_(kStepS) {
   LayOut();
   SetUpChart();
   frame::AddAboutBox(*this, "О программе", kProgram.title + QString("\nmainsnotch, версия 1.0"));
@@ -145,6 +146,11 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   rate_hz_ = measured.rate_hz;
 }
 
+void MainDialog::OnServerModify(int reason) {
+  if (reason == server::kRebuiltBySeek) step_clock_ = analysis::RowClock(kStepS);
+  Meter::OnServerModify(reason);
+}
+
 void MainDialog::OnServerSetTime(float time_s) {
   reader().SetTime(time_s - 1);
 }
@@ -153,7 +159,7 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   Obey(kRemoteFields, command);
 }
 
-std::optional<Mains> MainDialog::Measure(frame::Block& block) {
+Reading MainDialog::Measure(frame::Block& block) {
   const std::span<float> samples = block.samples.front();
   // The reader follows a new rate before the event comes that has the filter made anew.
   const bool is_usable = block.result >= 0 && block.shape.rate_hz == rate_hz_;
@@ -163,7 +169,7 @@ std::optional<Mains> MainDialog::Measure(frame::Block& block) {
   const std::optional<Mains> mains = is_usable ? notch_->Clean(samples, settings().lengths()) : std::nullopt;
   if (!mains) std::ranges::fill(notch_->NewPart(samples), std::numeric_limits<float>::quiet_NaN());
   published_.Put(block.end_s, notch_->NewPart(samples));
-  return mains;
+  return {mains, block.end_s};
 }
 
 void MainDialog::ShowEstimates(const std::optional<Mains>& mains) {
@@ -172,10 +178,14 @@ void MainDialog::ShowEstimates(const std::optional<Mains>& mains) {
   amplitude_->SetText("Ампл " + FormatEstimate(mains, &Mains::amplitude));
 }
 
-void MainDialog::ShowReading(const std::optional<Mains>& mains) {
+void MainDialog::ShowReading(const Reading& reading) {
+  const std::optional<Mains>& mains = reading.mains;
   ShowEstimates(mains);
-  std::shift_right(frequencies_.begin(), frequencies_.end(), 1);
-  frequencies_.front() = mains ? static_cast<float>(mains->frequency_hz) : std::numeric_limits<float>::quiet_NaN();
+  // No reading comes while the channel is away.
+  const int steps = std::min(step_clock_.Take(reading.end_s, kStepS).blank + 1, kChartPoints);
+  std::shift_right(frequencies_.begin(), frequencies_.end(), steps);
+  std::fill_n(frequencies_.begin(), steps, std::numeric_limits<float>::quiet_NaN());
+  if (mains) frequencies_.front() = static_cast<float>(mains->frequency_hz);
   chart_->Paint(frequencies_);
   if (!mains) return;
   const float estimates[] = {frequencies_.front(), static_cast<float>(mains->amplitude)};

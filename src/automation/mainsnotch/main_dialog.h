@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "activex/grid/grid_ctrl.h"
+#include "analysis/common/picture_rows.h"
 #include "automation/mainsnotch/notch.h"
 #include "automation/mainsnotch/settings.h"
 #include "frame/result_channel.h"
@@ -12,8 +13,13 @@
 
 namespace qelora::mainsnotch {
 
+struct Reading {
+  std::optional<Mains> mains;
+  double end_s = 0;
+};
+
 /// The adaptive mains filter: publishes a channel without its hum, and shows the hum's frequency and amplitude.
-class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
+class MainDialog : public measurements::Meter<Settings, Reading> {
  public:
   MainDialog();
 
@@ -21,9 +27,10 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
   void Validate(Settings& settings) const override { mainsnotch::Validate(settings, channels()); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
+  void OnServerModify(int reason) override;
   void OnServerSetTime(float time_s) override;
-  std::optional<Mains> Measure(frame::Block& block) override;
-  void ShowReading(const std::optional<Mains>& mains) override;
+  Reading Measure(frame::Block& block) override;
+  void ShowReading(const Reading& reading) override;
   void ClearReading() override { ShowEstimates(std::nullopt); }
 
   void LayOut();
@@ -40,6 +47,7 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
   QComboBox* averaging_length_;
   grid::CGridCtrl* chart_;
   std::vector<float> frequencies_;  ///< One for each step, the newest first.
+  analysis::RowClock step_clock_;
 
   std::optional<Notch> notch_;
   frame::ResultChannel published_{port()};

@@ -133,6 +133,28 @@ TEST(Mainsnotch, PublishesAndShowsNoMainsAfterAPauseOfTheModules) {
       << "The chart has a gap too.";
 }
 
+TEST(Mainsnotch, TheChartKeepsItsTimeWhileTheModuleIsUnplugged) {
+  const RigModule module{.inputs = {Sine(50.2, 1)}};
+  const Rig rig(module);
+  Client client;
+  RunningDialog<MainDialog> window;
+  const auto is_measured = [&] { return NumberIn(Control(window, "frequency")).has_value(); };
+  /// When the oldest frequency of the chart was measured, in the channel's time.
+  const auto beginning_s = [&] {
+    QTest::keyClick(&Control(window, "chart"), Qt::Key_N);
+    const QStringList rows = QGuiApplication::clipboard()->text().split('\n').filter("\t50.");
+    return client.CurrentTime(0) - rows.value(rows.size() - 1).section('\t', 0, 0).toDouble();
+  };
+  ASSERT_TRUE(WaitFor(is_measured));
+  const double before_s = beginning_s();
+  rig.UnplugAll();
+  ASSERT_TRUE(WaitFor([&] { return !is_measured(); }));
+  QTest::qWait(3000);
+  rig.Rewrite(module);
+  ASSERT_TRUE(WaitFor(is_measured));
+  EXPECT_NEAR(beginning_s(), before_s, 1);
+}
+
 TEST(Mainsnotch, OffersOnlyFastChannelsAndTellsNamesakesApart) {
   const Rig rig({.inputs = {Sine(50, 1)}});
   Client client;
