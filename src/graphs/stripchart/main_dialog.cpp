@@ -121,13 +121,14 @@ void MainDialog::NameChannels(Settings& settings) const {
 
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   constexpr double kExportsPerBlock = 2.5;
-  // Points that wait were measured with the old rows.
-  points_.Flush();
   Settings completed = settings();
   for (int row = 0; row < completed.rows.count; ++row) {
     measured_[row].Follow(completed.rows.channels[row], completed.rows.channel_ids[row], channels());
   }
   const frame::ChannelList known = known_.Complete(completed, channels(), measured_);
+  // Points that wait were measured with the old rows.
+  row_reader_.HandOverLost(completed, known);
+  points_.Flush();
   recording_.Configure(completed, known);
   chart_->Configure(completed, known, source == SettingsSource::kFile || source == SettingsSource::kPanel);
   table_->Configure(completed, known);

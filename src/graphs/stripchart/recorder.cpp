@@ -34,9 +34,8 @@ double BlockSeconds(double interval_s) {
 
 Recorder::Recorder(const RecordingPlan& plan, RowSignals& source, std::optional<double> recorded_s)
     : interval_s_(plan.interval_s), source_(source), samples_(kLongestBlock) {
-  double held_s = kLongestLagS;  // What the rings surely hold.
   for (const RowPlan& row : plan.rows) {
-    held_s = std::min(held_s, server::kRingSizes[0] / 2.0 / row.rate_hz);
+    held_s_ = std::min(held_s_, server::kRingSizes[0] / 2.0 / row.rate_hz);
     PhaseReference& phase = phase_references_.try_emplace(row.rate_hz, plan.reference_hz, row.rate_hz).first->second;
     rows_.push_back({RowMeter(row, phase), row.rate_hz, StepSeconds(interval_s_, row.rate_hz)});
   }
@@ -44,10 +43,9 @@ Recorder::Recorder(const RecordingPlan& plan, RowSignals& source, std::optional<
   // that start by GPS stand there too, while the server's time is still below zero.
   const double newest_s = LookAtTimes();
   const double now_s = newest_s > 0 ? newest_s : std::max(source_.ServerTime(), 0.0);
-  const double earliest_s = std::min(std::ceil(now_s - held_s), std::floor(now_s));
   constexpr double kMostAheadS = 2;
   const bool goes_on = recorded_s && *recorded_s < now_s + kMostAheadS;
-  StartAt(goes_on ? std::max(*recorded_s, earliest_s) : std::floor(now_s));
+  StartAt(goes_on ? std::max(*recorded_s, EarliestStart(now_s)) : std::floor(now_s));
 }
 
 void Recorder::StartAt(double time_s) {
@@ -90,6 +88,14 @@ std::optional<IntervalPoints> Recorder::TakeRest() {
   return points;
 }
 
+std::optional<IntervalPoints> Recorder::TakeLost() {
+  return RecordedTime() < EarliestStart(latest_s_) ? TakeRest() : std::nullopt;
+}
+
+double Recorder::EarliestStart(double now_s) const {
+  return std::min(std::ceil(now_s - held_s_), std::floor(now_s));
+}
+
 double Recorder::LookAtTimes() {
   std::optional<double> latest_s;
   for (int index = 0; index < std::ssize(rows_); ++index) {
@@ -112,8 +118,9 @@ bool Recorder::Step(int index, double latest_s) {
   }
   // Each point is due at the block end nearest to its time, so that the points never drift from the axis.
   if (row.next_block++ >= std::llround(static_cast<double>(row.next_point) * interval_s_ / row.step_s)) {
-    row.points.push_back(row.meter.TakePoint());
-    ++row.next_point;
+    const float point = row.meter.TakePoint();
+    // The others' may have been taken without it.
+    if (row.next_point++ > taken_points_) row.points.push_back(point);
   }
   return true;
 }

@@ -64,8 +64,10 @@ class Recorder {
   bool Advance();
   /// The oldest interval that every row has ended.
   std::optional<IntervalPoints> TakePoints();
-  /// At the end of the recording, the oldest that any row has ended. The others have gaps.
+  /// The oldest that any row has ended, when the others' will not be waited for. They have gaps.
   std::optional<IntervalPoints> TakeRest();
+  /// The same before another recorder goes on from there, if the rings no longer hold the signals for it.
+  std::optional<IntervalPoints> TakeLost();
   /// Where the intervals end whose points have been taken.
   double RecordedTime() const { return start_s_ + static_cast<double>(taken_points_) * interval_s_; }
   /// Where the row's next block ends.
@@ -84,12 +86,15 @@ class Recorder {
 
   /// Asks for every row's time, and returns the latest.
   double LookAtTimes();
+  /// From where on the rings hold the signals.
+  double EarliestStart(double now_s) const;
   double NextEnd(const Row& row) const { return start_s_ + static_cast<double>(row.next_block) * row.step_s; }
   /// False when the row's next block is not due.
   bool Step(int index, double latest_s);
   bool Measure(int index);
 
   const double interval_s_;
+  double held_s_ = kLongestLagS;  ///< What the rings surely hold.
   RowSignals& source_;
   std::map<float, PhaseReference> phase_references_;
   std::vector<Row> rows_;

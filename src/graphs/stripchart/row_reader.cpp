@@ -56,13 +56,23 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
 
 void RowReader::ForgetIntervals() {
   const Hold hold(*this);
+  if (!is_for_record_) HandOverRest();
   recorder_.reset();
   awaits_playback_ = true;
 }
 
 void RowReader::HandOverRest() {
-  if (!recorder_ || awaits_playback_) return;
+  if (!recorder_ || (awaits_playback_ && is_for_record_)) return;
   while (std::optional<IntervalPoints> points = recorder_->TakeRest()) handler_(std::move(*points));
+}
+
+void RowReader::HandOverLost(const Settings& settings, const frame::ChannelList& channels) {
+  const Hold hold(*this);
+  if (!recorder_ || is_for_record_ || PlanRecording(settings, channels) == plan_) return;
+  while (std::optional<IntervalPoints> points = recorder_->TakeLost()) {
+    NoteRecorded(recorder_->RecordedTime());
+    handler_(std::move(*points));
+  }
 }
 
 void RowReader::SetTime(double time_s) {
@@ -106,6 +116,7 @@ void RowReader::FollowServerTime() {
   constexpr double kLargestCorrectionS = 0.05;
   const double before_s = std::exchange(server_time_s_, ServerTime());
   if (server_time_s_ < before_s - kLargestCorrectionS) {
+    if (!is_for_record_) HandOverRest();
     recorded_s_ = LiveStart();
     rescaled_s_ = 0;
     is_rescaled_ = false;

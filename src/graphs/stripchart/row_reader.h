@@ -27,8 +27,10 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   void Start(const Settings& settings, const frame::ChannelList& channels);
   /// The next `Start` begins new intervals in any case.
   void ForgetIntervals();
-  /// What still waits for a late row, once the reader has stopped.
+  /// What still waits for a late row, once its samples will not be read.
   void HandOverRest();
+  /// Before a `Start`: what waits and can't be measured again, if that begins another measurement.
+  void HandOverLost(const Settings& settings, const frame::ChannelList& channels);
   void SetTime(double time_s) override;
 
  private:

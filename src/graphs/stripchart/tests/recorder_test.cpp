@@ -220,6 +220,17 @@ TEST(Recorder, ARowOutOfServiceOrFarBehindGivesGapsAndHoldsNobodyUp) {
   EXPECT_EQ(desk.RunTo(40).size(), 3);
 }
 
+TEST(Recorder, ALateRowStaysInItsLineWhenOthersWereTakenWithoutIt) {
+  const Wave clock = [](double t) { return t; };
+  Desk desk({{Kind::kDc, clock, 100}, {.kind = Kind::kDc, .wave = clock, .rate_hz = 100, .stalls_at_s = 5}}, 1);
+  EXPECT_EQ(desk.RunTo(8).size(), 2);
+  for (int line = 0; line < 3; ++line) EXPECT_TRUE(std::isnan(desk.recorder->TakeRest().value().values[1]));
+  desk.inputs[1].stalls_at_s = HUGE_VAL;
+  const auto points = desk.RunTo(10);
+  ASSERT_EQ(points.size(), 2);
+  for (const auto& point : points) EXPECT_EQ(point[1], point[0]);
+}
+
 TEST(Recorder, AChannelThatBeginsLateGetsNoPointsForTheTimeBefore) {
   Desk desk({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100, .stalls_at_s = 0}}, 1);
   EXPECT_EQ(desk.RunTo(5).size(), 0);

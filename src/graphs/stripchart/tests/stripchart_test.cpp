@@ -151,6 +151,34 @@ TEST(Stripchart, TheLastLinesAreLoggedThoughARowIsLate) {
   for (const QString& line : lines) EXPECT_TRUE(std::abs(Cell(line, 0) - 1000) < 1 && line.endsWith("nan"));
 }
 
+TEST(Stripchart, LinesThatWaitForALateRowOutlastARecordATimedStartAndAnotherInterval) {
+  const std::pair<const char*, std::function<void(test::Client&, Program&)>> events[] = {
+      {"record",
+       [](test::Client&, Program& program) {
+         const test::LaggingRecord record(program.port());
+         ASSERT_TRUE(WaitFor([&] { return program.channels().IsRecord(); }));
+       }},
+      {"timed", [](test::Client& client, Program&) { client.StartAnew(); }},
+      {"interval", [](test::Client&, Program& program) { program.Edit([](Settings& s) { s.interval = 0.2; }); }}};
+  for (const auto& [name, event] : events) {
+    const test::Rig rig({.rate_hz = 200'000, .inputs = {test::Dc(1)}});  // The ring holds a second.
+    test::Client client;
+    const test::Publisher publisher("late", 100);
+    const int late = client.WaitForChannel("late");
+    Program program;
+    program.Edit([&](Settings& s) {
+      SetRows(s, {{0, Kind::kDc}, {late, Kind::kDc}}, 0.1);
+      platform::WriteField(s.file_base, QString(name));
+    });
+    client.WaitSeconds(0, 4);
+    event(client, program);
+    program.Shutdown();
+    const QStringList lines = DataLines(LogPath(QString(name) + ".dtu"));
+    EXPECT_GE(lines.size(), 25) << name;
+    EXPECT_EQ(lines.filter("\t1000").size(), lines.size()) << name;
+  }
+}
+
 TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
   for (const auto& [interval_s, count, base] : {std::tuple(0.1, 5, "fast"), {2.0, 1, "slow"}}) {
     const test::Rig rig({.bits = 32, .inputs = {test::Dc(1)}});
