@@ -124,7 +124,7 @@ void NotesBox::AppendTimeStamp() {
   const bool was_blank = IsBlank();
   comment_->moveCursor(QTextCursor::End);
   comment_->insertPlainText(QDateTime::currentDateTime().toString("[dd.MM.yyyy HH:mm:ss] "));
-  if (was_blank) blank_text_ = comment_->toPlainText();
+  if (was_blank) blank_text_ = comment_->toPlainText().trimmed();
 }
 
 bool NotesBox::IsBlank() const {

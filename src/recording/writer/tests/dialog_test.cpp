@@ -404,6 +404,8 @@ TEST_F(Window, ACommentIsOfTheRecordInWhichItIsTypedAlsoWhileTheBoxKeepsTheFocus
   QTest::keyClick(&comment, Qt::Key_Return);
   QTest::keyClicks(&comment, "?");
   for (int key = 0; key < 3; ++key) QTest::keyClick(&comment, Qt::Key_Backspace);
+  comment.selectAll();
+  for (const int key : {Qt::Key_Delete, Qt::Key_Return}) QTest::keyClick(&comment, static_cast<Qt::Key>(key));
   stop();
   QTest::keyClicks(&comment, "between");
   const QString third = start();
