@@ -33,7 +33,7 @@ class History {
   /// A new length or step clears all, and dates the empty places back from `now` in steps of `step_days`. Otherwise
   /// each row keeps its points. True when any row is new or was cleared.
   bool Shape(const std::vector<RowKey>& rows, int length, double now, double step_days);
-  /// Leaves gaps alone.
+  /// Makes every value a gap.
   void Clear();
 
   /// It has a value for every row.
