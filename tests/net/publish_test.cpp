@@ -411,16 +411,23 @@ TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {
 
 TEST_F(Netpublish, StaysWithTheAddressThatItsSettingsNamedByItsPlace) {
   std::optional<ExtraAddress> first("10.9.0.2");
-  QByteArray second_of_two = QByteArray("netpublish.exe").leftJustified(732, '\0');
-  second_of_two[304] = 2;
-  WriteFile(pathctl::ConfigPath("netpublish00.cfg"), second_of_two);
-  RemoteWindow& window = Start({.inputs = {Dc(0)}});
-  ASSERT_TRUE(window.WaitForText("interfaces", "10.9.0.1"));
-  StartAgain("netpublish", {"/k"});
-  ASSERT_EQ(window.process().WaitForExit(), 0);
-  first.reset();
+  QByteArray third_of_three = QByteArray("netpublish.exe").leftJustified(732, '\0');
+  third_of_three[304] = 3;
+  WriteFile(pathctl::ConfigPath("netpublish00.cfg"), third_of_three);
+  const auto start_again = [&] {
+    StartAgain("netpublish", {"/k"});
+    ASSERT_EQ(window_->process().WaitForExit(), 0);
+    window_.emplace("netpublish");
+  };
+  // While nothing stands there, another one only stands in for it.
+  ASSERT_TRUE(Start({.inputs = {Dc(0)}}).WaitForText("interfaces", "10.9.0.1"));
   const ExtraAddress third("10.9.0.3");
-  EXPECT_TRUE(window_.emplace("netpublish").WaitForText("interfaces", "10.9.0.1"));
+  start_again();
+  ASSERT_TRUE(window_->WaitForText("interfaces", "10.9.0.3"));
+  first.reset();
+  const ExtraAddress fourth("10.9.0.4");
+  start_again();
+  EXPECT_TRUE(window_->WaitForText("interfaces", "10.9.0.3"));
 }
 
 TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {

@@ -156,8 +156,11 @@ void CNetSenderDlg::StartNetwork() {
     return box->open();
   }
   if (chosen_address_.isEmpty() && interfaces_->count() > 1) {
-    interfaces_->setCurrentIndex(std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1));
-    TakeInterface();
+    const int place = context_.Settings().interface_index;
+    interfaces_->setCurrentIndex(std::clamp(place, 0, interfaces_->count() - 1));
+    chosen_address_ = interfaces_->currentText();
+    // Beyond the list it names an address that is away, and may be there at the next start.
+    if (interfaces_->currentIndex() == place) StoreAddress(chosen_address_);
   }
   connect(interfaces_, &QComboBox::currentIndexChanged, this, &CNetSenderDlg::Listen);
   // The user may also mean the entry that only stands in for an address that is away.
