@@ -51,4 +51,9 @@ double ChannelClocks::AheadOf(std::int32_t channel) const {
   return clock != clocks_.end() ? clock->second.ahead_s : 0;
 }
 
+double ChannelClocks::LossOf(std::int32_t channel) const {
+  const auto clock = clocks_.find(channel);
+  return clock != clocks_.end() ? std::max(-clock->second.strayed_s, 0.0) : 0;
+}
+
 }  // namespace qelora::stripchart

@@ -12,6 +12,8 @@ class ChannelClocks {
   /// For each look at a channel, by its number: the time of its newest sample, and the server's own.
   void Follow(std::int32_t channel, double newest_s, double server_s);
   double AheadOf(std::int32_t channel) const;
+  /// How far it has fallen behind that by running slow, as a module's does by seconds a day.
+  double LossOf(std::int32_t channel) const;
 
  private:
   struct Clock {

@@ -108,7 +108,7 @@ double Recorder::LookAtTimes() {
 
 bool Recorder::Step(int index, double latest_s) {
   Row& row = rows_[index];
-  const double longest_lag_s = kLongestLagS + std::min(1.0 / row.rate_hz, kLongestPeriodS);
+  const double longest_lag_s = kLongestLagS + std::min(1.0 / row.rate_hz, kLongestPeriodS) + source_.ClockLoss(index);
   const bool is_excluded = !row.newest_s || *row.newest_s < latest_s - longest_lag_s;
   if ((is_excluded ? latest_s : *row.newest_s) < NextEnd(row)) return false;
   if (is_excluded) {

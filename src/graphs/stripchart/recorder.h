@@ -33,6 +33,8 @@ class RowSignals {
   virtual std::optional<double> NewestTime(int row) = 0;
   /// The time of its first sample.
   virtual double OriginTime(int row) = 0;
+  /// How far its clock has fallen behind the server's, which does not make it late.
+  virtual double ClockLoss(int row) = 0;
   /// The time that counts when no row's channel is in service, and at first when none has samples.
   virtual double ServerTime() = 0;
   /// The block that ends at that sample boundary, which becomes the channel's own. In one with a gap NaN stands for

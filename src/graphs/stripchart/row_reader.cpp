@@ -201,6 +201,11 @@ double RowReader::OriginTime(int row) {
   return own_s + port().ClockLag(channels_[row].index(), kLead, own_s) - ClockAhead(row);
 }
 
+double RowReader::ClockLoss(int row) {
+  const std::optional<dataport::ChannelRef>& channel = channels_[row].ref();
+  return channel && !is_for_record_ ? clocks_.LossOf(channel->number) : 0;
+}
+
 RowSignals::Read RowReader::ReadBlock(int row, std::int64_t& end, std::span<float> block) {
   const dataport::ChannelCursor& channel = channels_[row];
   const double ahead_s = ClockAhead(row);

@@ -53,6 +53,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
 
   std::optional<double> NewestTime(int row) override;
   double OriginTime(int row) override;
+  double ClockLoss(int row) override;
   double ServerTime() override { return port().WorkingTime(); }
   Read ReadBlock(int row, std::int64_t& end, std::span<float> block) override;
 

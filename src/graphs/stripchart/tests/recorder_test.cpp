@@ -30,6 +30,7 @@ class Desk : public RowSignals {
     bool is_in_service = true;
     double stalls_at_s = HUGE_VAL;
     double lost_block_end_s = -1;
+    double clock_loss_s = 0;
   };
 
   Desk(std::vector<Input> all_inputs, double interval_s, double reference_hz = 50, double begun_s = 3)
@@ -57,10 +58,11 @@ class Desk : public RowSignals {
   std::optional<double> NewestTime(int row) override {
     const Input& input = inputs[row];
     if (!input.is_in_service) return std::nullopt;
-    const double reached_s = std::clamp(now_s, 0.0, input.stalls_at_s);
+    const double reached_s = std::clamp(now_s - input.clock_loss_s, 0.0, input.stalls_at_s);
     return input.rate_hz < 1 ? std::floor(reached_s * input.rate_hz) / input.rate_hz : reached_s;
   }
   double OriginTime(int) override { return 0; }
+  double ClockLoss(int row) override { return inputs[row].clock_loss_s; }
   double ServerTime() override { return now_s; }
   Read ReadBlock(int row, std::int64_t& end, std::span<float> block) override {
     const Input& input = inputs[row];
@@ -220,6 +222,12 @@ TEST(Recorder, ARowOutOfServiceOrFarBehindGivesGapsAndHoldsNobodyUp) {
   EXPECT_EQ(desk.RunTo(40).size(), 3);
 }
 
+TEST(Recorder, ARowWhoseClockHasFallenFarBehindIsNotLate) {
+  Desk desk({{Kind::kDc, Cosine(0, 5), 100}, {.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100}}, 1);
+  desk.inputs[1].clock_loss_s = 45;
+  EXPECT_EQ(desk.RunTo(100), std::vector(52, std::vector(2, 5.0f)));
+}
+
 TEST(Recorder, ALateRowStaysInItsLineWhenOthersWereTakenWithoutIt) {
   const Wave clock = [](double t) { return t; };
   Desk desk({{Kind::kDc, clock, 100}, {.kind = Kind::kDc, .wave = clock, .rate_hz = 100, .stalls_at_s = 5}}, 1);
@@ -240,6 +248,13 @@ TEST(Recorder, AChannelThatBeginsLateGetsNoPointsForTheTimeBefore) {
   // Modules that start by GPS wait for a moment that is yet to come.
   Desk waiting({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100}}, 1, 50, -3);
   EXPECT_EQ(waiting.RunTo(2), std::vector(2, std::vector{5.0f}));
+}
+
+TEST(ChannelClocks, ASlowClocksLossIsKnown) {
+  constexpr double kLoss = 5e-4;
+  ChannelClocks clocks;
+  for (double now_s = 0; now_s <= 90'000; now_s += 0.5) clocks.Follow(1, now_s * (1 - kLoss), now_s);
+  EXPECT_NEAR(clocks.LossOf(1), 90'000 * kLoss, 0.01);
 }
 
 TEST(ChannelClocks, OnlyALeapOrASteadyLagTellsOfAnotherClock) {
