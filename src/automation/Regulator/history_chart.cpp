@@ -35,6 +35,7 @@ void HistoryChart::SetLength(double length_s) {
   SetXfirst(-length_s);
   SetXend(0);
   ShowX(-length_s, 0);
+  SetPx(Size() - 1);  // The read-outs tell the newest step.
   Draw();
 }
 

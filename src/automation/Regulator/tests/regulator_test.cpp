@@ -801,6 +801,8 @@ TEST_F(Parameters, AnotherInputBeginsTheHistoryAnew) {
     chart.PushDataToClipBoard();
     const QString earliest = QGuiApplication::clipboard()->text().section('\n', 0, 0);
     EXPECT_TRUE(earliest.endsWith("\tnan\tnan\tnan")) << earliest.toStdString();
+    QTest::keyClick(&chart, Qt::Key_T);
+    EXPECT_TRUE(QGuiApplication::clipboard()->text().contains("Текущий = ")) << "The cursor is at the newest step.";
   }
 }
 
