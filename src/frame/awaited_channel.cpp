@@ -25,7 +25,7 @@ void AwaitedChannel::Find(std::int32_t& index, std::int32_t& id, const ChannelLi
 void AwaitedChannel::Follow(int index, std::int32_t id, const ChannelList& channels) {
   index_ = index;
   const ChannelInfo& listed = channels[index];
-  if (listed.is_demonstration) {
+  if (listed.is_demonstration && (id == listed.id || id == kUnknownChannelId)) {
     place_ = index;
     live_ = {};
     return;

@@ -255,6 +255,22 @@ TEST(ChosenChannels, AreNoneOfTheDemonstrationWhenModulesCome) {
   EXPECT_EQ(block.id, kC.id);
 }
 
+TEST(AwaitedChannel, StaysTheModulesWhileTheDemonstrationStandsInForIt) {
+  ChannelInfo first = LiveInput("Demo 1", 0, 11), second = LiveInput("Demo 2", 1, 12);
+  first.is_demonstration = second.is_demonstration = true;
+  const ChannelList live({kA, kB}), demonstration({first, second});
+  AwaitedChannel channel;
+  ChoiceBlock block{1, kB.id};
+  for (const ChannelList& list : {live, demonstration, demonstration}) {
+    channel.Find(block.index, block.id, list);
+    channel.Follow(block.index, block.id, list);
+  }
+  EXPECT_EQ(channel.live().id, kB.id);
+  ChoiceBlock stored = block;
+  channel.Name(stored.index, stored.id, demonstration);
+  EXPECT_EQ(stored.id, kB.id);
+}
+
 TEST(AwaitedChannel, IsTheModulesThatComeAfterARecordWhereThereWasNothingElse) {
   AwaitedChannel channel;
   ChoiceBlock block;

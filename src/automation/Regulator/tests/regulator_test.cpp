@@ -872,6 +872,12 @@ TEST(Regulator, MeasuresTheModulesWhenTheyComeAfterTheDemonstrationAlsoAfterARes
   closed.emplace();
   EXPECT_TRUE(WaitForText(*closed, "Регулятор - Oven"));
   EXPECT_TRUE(WaitForReading(Control(*closed, "measured"), 1000, 1));
+
+  rig.UnplugAll();
+  EXPECT_TRUE(WaitForText(*closed, "Регулятор - Oven (отключен)"));
+  closed.reset();
+  closed.emplace();
+  EXPECT_FALSE(closed->windowTitle().contains("Demo")) << "It waits for the module.";
 }
 
 TEST_F(Parameters, EditAProfileAndSaveEveryRowIntoTheConfigurationFolder) {
