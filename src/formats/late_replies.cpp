@@ -84,8 +84,10 @@ void LateReplies::Read(ModbusTransfer& transfer, const ModbusTransfer& check, co
     slave.next_doubt = clock_.Now() + kPauseAfterVainDoubt;
     return;
   }
-  const bool has_ignored_checks =
-      !slave.answers_checks && slave.checks >= kVainChecks && slave.trial_end <= clock_.Now() && !slave.replies.empty();
+  // Where late replies came meanwhile, the slave is slow: then each that is missing has its own trial.
+  const bool has_ignored_checks = !slave.answers_checks && slave.checks >= kVainChecks &&
+                                  slave.trial_end <= clock_.Now() && slave.distrusted_until <= clock_.Now() &&
+                                  !slave.replies.empty();
   const bool is_certain = ExchangeSurely(slave, transfer, check, send_and_watch);
   if (has_ignored_checks && !slave.answers_checks) {
     slave.ignores_checks = true;

@@ -15,7 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 
 /// Slave 1, whose registers hold their own numbers. It answers in order, at times late or not at all. Over a line that
-/// copies, some replies come again up to 0.7 s later. It may ignore checks.
+/// copies, some replies come again up to 0.7 s later. It may ignore checks, and is then up to 9 s late.
 class MoodySlave {
  public:
   explicit MoodySlave(const platform::Clock& clock, bool line_copies = false, bool ignores_checks = false)
@@ -30,7 +30,8 @@ class MoodySlave {
     if (mood_ == kDeaf || (ignores_checks_ && request.is_check)) return;
     QByteArray reply = QByteArray::fromHex("0103") + static_cast<char>(2 * request.register_count);
     for (int i = 0; i < request.register_count; ++i) (reply += '\0') += static_cast<char>(request.start_register + i);
-    free_ = std::max(free_, clock_.Now()) + 1ms * std::uniform_int_distribution(10, 10 + 1200 * mood_)(random_);
+    free_ = std::max(free_, clock_.Now()) +
+            1ms * std::uniform_int_distribution(10, 10 + (ignores_checks_ ? 4500 : 1200) * mood_)(random_);
     reply += platform::BytesOf(Crc16Modbus(reply));
     replies_.emplace(free_, reply);
     if (line_copies_ && random_() % 4 == 0) {
