@@ -28,9 +28,9 @@ void JournalMissed(std::int64_t start_s, double now_s, bool was_in_vain = false)
   constexpr double kFarS = 30;  // A module waits for a minute at most, by a clock that may be seconds off.
   const QString start = QDateTime::fromSecsSinceEpoch(start_s).toString("dd.MM.yyyy HH:mm:ss");
   const double ahead_s = static_cast<double>(start_s) - now_s;
-  const char* const reason = ahead_s > kFarS              ? " слишком далеко"
-                             : was_in_vain && ahead_s > 0 ? " выдержать некому"
-                                                          : " уже прошло";
+  const char* const reason = was_in_vain && ahead_s > 0 ? " выдержать некому"
+                             : ahead_s > kFarS          ? " слишком далеко"
+                                                        : " уже прошло";
   JournalError("acqserver: время пуска " + start + reason + ", модули запущены сразу");
 }
 
@@ -68,7 +68,7 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source, const std::function
     // Its time means nothing to the others, and without a fix it would begin beside them.
     EndRequest();
     needs_time_zero_ |= plan_.moves_time_zero;
-    awaited_start_s_ = 0;
+    JournalMissed(std::exchange(awaited_start_s_, 0), SourceTimeAt(uptime_s), true);
   }
   const bool has_time_zero = !std::exchange(needs_time_zero_, false) && info_.start_time.seconds != 0;
   // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.

@@ -385,6 +385,7 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhereTheReceiverLosesItsFixBeforeTheStart) {
   ASSERT_EQ(generator.ConnectDac(0), 0);
   names_time_ = false;
   ExpectOneTime("an output was taken");
+  EXPECT_EQ(test::CountInJournal("выдержать некому"), 1);
 }
 
 }  // namespace
