@@ -49,7 +49,7 @@ MainDialog::MainDialog()
       frequency_length_(NewLengthList("frequency_length", kFrequencySteps)),
       averaging_length_(NewLengthList("averaging_length", kAveragingSeconds)),
       chart_(Named(new grid::CGridCtrl, "chart")),
-      frequencies_(kChartPoints, std::numeric_limits<float>::quiet_NaN()),
+      frequencies_(kChartPoints, kNominalHz),
       step_clock_(kStepS) {
   LayOut();
   SetUpChart();

@@ -3,6 +3,7 @@
 #include <QClipboard>
 #include <QFile>
 #include <QGuiApplication>
+#include <QRegularExpression>
 #include <QTest>
 #include <cmath>
 #include <complex>
@@ -142,7 +143,7 @@ TEST(Mainsnotch, TheChartKeepsItsTimeWhileTheModuleIsUnplugged) {
   /// When the oldest frequency of the chart was measured, in the channel's time.
   const auto beginning_s = [&] {
     QTest::keyClick(&Control(window, "chart"), Qt::Key_N);
-    const QStringList rows = QGuiApplication::clipboard()->text().split('\n').filter("\t50.");
+    const QStringList rows = QGuiApplication::clipboard()->text().split('\n').filter(QRegularExpression("\t50\\.[12]"));
     return client.CurrentTime(0) - rows.value(rows.size() - 1).section('\t', 0, 0).toDouble();
   };
   ASSERT_TRUE(WaitFor(is_measured));
