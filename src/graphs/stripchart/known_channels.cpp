@@ -1,9 +1,19 @@
 #include "graphs/stripchart/known_channels.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 #include <utility>
 
 namespace qelora::stripchart {
+namespace {
+
+/// As the server names an input that nobody has named, by its module's present place.
+bool IsNamedByPlace(const frame::ChannelInfo& channel) {
+  static const QRegularExpression kPattern("^Sig_\\d+_\\d+$");
+  return kPattern.match(channel.name).hasMatch();
+}
+
+}  // namespace
 
 frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::ChannelList& present,
                                            std::span<const frame::AwaitedChannel> measured) {
@@ -19,6 +29,9 @@ frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::Chan
       const bool is_measured = row < std::ssize(measured) && measured[row].live().id == id;
       channels.push_back(LastSeen(is_measured ? measured[row].live() : dataport::ChannelRef{.id = id}));
       channel = static_cast<std::int32_t>(channels.size()) - 1;
+    } else if (IsNamedByPlace(channels[channel])) {
+      const frame::ChannelInfo before = LastSeen(channels[channel].Ref());
+      if (IsNamedByPlace(before)) channels[channel].name = before.name;
     }
     seen.push_back(channels[channel]);
   }

@@ -373,6 +373,21 @@ TEST(Stripchart, AnUnplugIsAGapInTheOneLog) {
   EXPECT_EQ(QFileInfo(LogPath()).dir().entryList({"plot*.dtu"}), QStringList("plot.dtu"));
 }
 
+TEST(Stripchart, AnUnpluggedModuleRenamesNoOtherRowAndLeavesTheLogOne) {
+  const test::RigModule first{.serial = 1, .inputs = {test::Dc(1)}}, second{.serial = 2, .inputs = {test::Dc(2)}};
+  const test::Rig rig({first, second});
+  Program program;
+  program.Edit([](Settings& s) { SetRows(s, {{0, Kind::kDc}, {1, Kind::kDc}}, 0.1); });
+  ASSERT_TRUE(WaitForLines(5));
+  const auto has_first_row = [] { return !std::isnan(Cell(DataLines().back(), 0)); };
+  rig.Rewrite(second);
+  ASSERT_TRUE(WaitFor([&] { return !has_first_row() && std::abs(Cell(DataLines().back(), 1) - 2000) < 1; }));
+  ASSERT_TRUE(WaitForLines(static_cast<int>(DataLines().size()) + 25));
+  rig.Rewrite({first, second});
+  ASSERT_TRUE(WaitFor(has_first_row));
+  EXPECT_EQ(QFileInfo(LogPath()).dir().entryList({"plot*.dtu"}), QStringList("plot.dtu"));
+}
+
 TEST(Stripchart, ARateThatIsWrongForAMomentIsAShortGap) {
   const test::Rig rig({.inputs = {test::Dc(1)}});
   test::Client client;
