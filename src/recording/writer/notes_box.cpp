@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QRegularExpression>
 #include <utility>
 
 #include "frame/controls.h"
@@ -121,14 +122,14 @@ void NotesBox::StampNewText() {
 }
 
 void NotesBox::AppendTimeStamp() {
-  const bool was_blank = IsBlank();
   comment_->moveCursor(QTextCursor::End);
   comment_->insertPlainText(QDateTime::currentDateTime().toString("[dd.MM.yyyy HH:mm:ss] "));
-  if (was_blank) blank_text_ = comment_->toPlainText().trimmed();
 }
 
 bool NotesBox::IsBlank() const {
-  return blank_text_.startsWith(comment_->toPlainText().trimmed());
+  static const QRegularExpression kDigit("[0-9]");
+  const QString stamp = "[00.00.0000 00:00:00]";
+  return stamp.startsWith(comment_->toPlainText().replace(kDigit, "0").remove(stamp).trimmed());
 }
 
 void NotesBox::UpdateVoiceButtons() {

@@ -52,7 +52,6 @@ class NotesBox : public QWidget {
   QPushButton* voice_start_;
   QPushButton* voice_stop_;
   qsizetype text_length_ = 0;
-  QString blank_text_ = "";  ///< The last that held time stamps alone. Not null, which would not begin with "".
 
   bool voice_allowed_ = true;
   bool voice_running_ = false;

@@ -406,6 +406,10 @@ TEST_F(Window, ACommentIsOfTheRecordInWhichItIsTypedAlsoWhileTheBoxKeepsTheFocus
   for (int key = 0; key < 3; ++key) QTest::keyClick(&comment, Qt::Key_Backspace);
   comment.selectAll();
   for (const int key : {Qt::Key_Delete, Qt::Key_Return}) QTest::keyClick(&comment, static_cast<Qt::Key>(key));
+  QTest::keyClicks(&comment, "?");
+  for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Up, Qt::Key_End, Qt::Key_Backspace, Qt::Key_Down, Qt::Key_End}) {
+    QTest::keyClick(&comment, key);
+  }
   stop();
   QTest::keyClicks(&comment, "between");
   const QString third = start();
