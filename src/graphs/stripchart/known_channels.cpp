@@ -2,6 +2,7 @@
 
 #include <QRegularExpression>
 #include <algorithm>
+#include <set>
 #include <utility>
 
 namespace qelora::stripchart {
@@ -20,6 +21,7 @@ frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::Chan
   if (present.IsRecord()) return present;
   std::vector<frame::ChannelInfo> channels;
   for (int index = 0; index < present.Count(); ++index) channels.push_back(present[index]);
+  KeepNames(channels);
   std::vector<frame::ChannelInfo> seen;
   for (int row = 0; row < settings.rows.count; ++row) {
     const std::int32_t id = settings.rows.channel_ids[row];
@@ -29,14 +31,26 @@ frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::Chan
       const bool is_measured = row < std::ssize(measured) && measured[row].live().id == id;
       channels.push_back(LastSeen(is_measured ? measured[row].live() : dataport::ChannelRef{.id = id}));
       channel = static_cast<std::int32_t>(channels.size()) - 1;
-    } else if (IsNamedByPlace(channels[channel])) {
-      const frame::ChannelInfo before = LastSeen(channels[channel].Ref());
-      if (IsNamedByPlace(before)) channels[channel].name = before.name;
     }
     seen.push_back(channels[channel]);
   }
   seen_ = std::move(seen);
   return frame::ChannelList(std::move(channels));
+}
+
+void KnownChannels::KeepNames(std::vector<frame::ChannelInfo>& channels) {
+  std::vector<frame::ChannelInfo> kept = channels;
+  std::set<QString> names;
+  bool are_distinct = true;
+  for (frame::ChannelInfo& channel : kept) {
+    if (!IsNamedByPlace(channel)) continue;
+    if (const auto known = place_names_.find(channel.number); known != place_names_.end()) channel.name = known->second;
+    are_distinct &= names.insert(channel.name).second;
+  }
+  if (are_distinct) channels = std::move(kept);
+  for (const frame::ChannelInfo& channel : channels) {
+    if (IsNamedByPlace(channel)) place_names_[channel.number] = channel.name;
+  }
 }
 
 frame::ChannelInfo KnownChannels::LastSeen(const dataport::ChannelRef& channel) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <span>
 #include <vector>
 
@@ -18,9 +20,12 @@ class KnownChannels {
                               std::span<const frame::AwaitedChannel> measured = {});
 
  private:
+  /// Inputs that nobody has named keep their names when their modules' places move, unless another input has got one.
+  void KeepNames(std::vector<frame::ChannelInfo>& channels);
   frame::ChannelInfo LastSeen(const dataport::ChannelRef& channel) const;
 
   std::vector<frame::ChannelInfo> seen_;
+  std::map<std::int32_t, QString> place_names_;  ///< By channel number.
 };
 
 }  // namespace qelora::stripchart

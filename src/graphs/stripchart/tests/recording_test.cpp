@@ -206,6 +206,23 @@ TEST_F(RecordingTest, SwitchingTheLogOnPutsItsOldLinesBeforeThePointsThatItDoesN
   EXPECT_EQ(Lines("plot.dtu").size(), 9);
 }
 
+TEST(KnownChannels, UnnamedInputsKeepTheirNamesUntilAnotherGetsOne) {
+  const auto input = [](int module, const char* name) {
+    return frame::ChannelInfo{.id = module, .name = name, .number = module};
+  };
+  KnownChannels known;
+  const auto names = [&](const std::vector<frame::ChannelInfo>& present) {
+    Settings settings;
+    settings.rows.count = 1;
+    settings.rows.channel_ids[0] = present[0].id;
+    return known.Complete(settings, frame::ChannelList(present)).Names();
+  };
+  EXPECT_EQ(names({input(2, "Sig_1_1")}), QStringList("Sig_1_1"));
+  const QStringList all{"Sig_2_1", "Sig_1_1", "Sig_3_1"};
+  EXPECT_EQ(names({input(2, "Sig_2_1"), input(1, "Sig_1_1"), input(3, "Sig_3_1")}), all) << "The first came late.";
+  EXPECT_EQ(names({input(2, "Sig_1_1"), input(1, "Sig_1_1"), input(3, "Sig_2_1")}), all) << "It is unplugged.";
+}
+
 TEST_F(RecordingTest, ADayWithUnplugsRestartsAndAnotherIntervalIsOneLogOfTrueLines) {
   const frame::ChannelList with_demo({{.id = 77, .name = "Demo 1", .unit = "В", .rate_hz = 100}});
   KnownChannels known;
