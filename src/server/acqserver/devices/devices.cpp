@@ -110,6 +110,11 @@ double UptimeAt(StartMoment moment) {
   return UptimeSeconds() - ago.count();
 }
 
+/// When the block was taken, which on a busy computer can be long before the server sees it.
+double TakenAt(const DeviceInfoBlock& block) {
+  return UptimeAt(StartMoment(std::chrono::nanoseconds(+block.current_counter)));
+}
+
 bool HasFailed(int status) {
   // One that was unplugged or sent to sleep shows in the next read.
   return status != kOk && status != kNothingToStart && status != kBusy && status != kNotReady;
@@ -442,7 +447,7 @@ std::optional<TimeCodeNews> Devices::TimeCodes() const {
 }
 
 void Devices::FollowTimedStart(const Module& module, const Run& run, const DeviceInfoBlock& block) {
-  const double late_s = timed_start_->Follow(module, block, UptimeSeconds());
+  const double late_s = timed_start_->Follow(module, block, TakenAt(block), UptimeSeconds());
   if (late_s > 0) Delay({static_cast<int>(&run - adc_runs_.data())}, late_s);
 }
 

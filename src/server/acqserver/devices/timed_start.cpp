@@ -38,13 +38,13 @@ void TimedStart::GiveUp(const DeviceAddress& module) {
   if (const auto found = modules_.find(module); found != modules_.end()) found->second.is_given_up = true;
 }
 
-double TimedStart::Follow(const DeviceAddress& address, const DeviceInfoBlock& block, double now_s) {
+double TimedStart::Follow(const DeviceAddress& address, const DeviceInfoBlock& block, double taken_s, double now_s) {
   const auto found = modules_.find(address);
   const double sampled_s = qxadc::SampledSinceStart(block).count();
   if (found == modules_.end() || sampled_s == 0) return 0;
   Awaited& module = found->second;
   // What a module has sampled may arrive late, and never early.
-  module.began_s = std::min(module.began_s, now_s - sampled_s);
+  module.began_s = std::min(module.began_s, taken_s - sampled_s);
   module.seen_s = std::min(module.seen_s, now_s);
   first_began_s_ = std::min(first_began_s_, module.began_s);
   first_seen_s_ = std::min(first_seen_s_, now_s);

@@ -33,9 +33,9 @@ class TimedStart {
   /// Nothing more is read from it.
   void GiveUp(const DeviceAddress& module);
 
-  /// Looks at how far a module has come. When it turns out to have begun late, as its source tells another time,
-  /// returns by how much later than the first: its samples have to go on at that time.
-  double Follow(const DeviceAddress& module, const qxadc::DeviceInfoBlock& block, double now_s);
+  /// Looks at how far a module had come when its block was taken. When it turns out to have begun late, as its source
+  /// tells another time, returns by how much later than the first: its samples have to go on at that time.
+  double Follow(const DeviceAddress& module, const qxadc::DeviceInfoBlock& block, double taken_s, double now_s);
 
   /// Whether it has come: the sooner its samples are seen now, the more exactly it is known when.
   bool HasCome() const { return first_seen_s_ < kNever; }

@@ -39,8 +39,8 @@ TEST(TimedStart, TellsWhetherItCameInTimeAndWhoBeganLate) {
     double delayed_s = 0;
     std::optional<TimedBegin> begin;
     for (double now_s = kLastToldS + 0.15; !begin && now_s < 104; now_s += 0.01) {
-      EXPECT_EQ(start.Follow(kFirst, HasSampled(std::max(0.0, now_s - first_began_s)), now_s), 0);
-      delayed_s += start.Follow(kSecond, HasSampled(std::max(0.0, now_s - second_began_s)), now_s);
+      EXPECT_EQ(start.Follow(kFirst, HasSampled(std::max(0.0, now_s - first_began_s)), now_s, now_s), 0);
+      delayed_s += start.Follow(kSecond, HasSampled(std::max(0.0, now_s - second_began_s)), now_s, now_s);
       begin = start.Result(now_s);
     }
     ASSERT_TRUE(begin);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <csignal>
+#include <thread>
 
 #include "qxadc/qxadc.h"
 #include "recording/writer/tests/records.h"
@@ -131,6 +132,29 @@ TEST_F(TwoClocks, GoOnAtOnceAfterPlaybackAlsoWhereTheReceiverHasBeenSetMeanwhile
     ExpectOneTime("a record was played");
     EXPECT_EQ(test::CountInJournal("уже прошло"), 0);
   }
+}
+
+TEST_F(TwoClocks, AreInLineAlsoWhereTheServerHearsLateOfTheStartOnABusyComputer) {
+  const double start_s = std::ceil(SourceTimeAt(test::TraceClock())) + 2;
+  client_->SetStartUTCTime(start_s);
+  const auto wait_until = [&](double after_start_s) {
+    const std::chrono::duration<double> rest(start_s + after_start_s - SourceTimeAt(test::TraceClock()));
+    std::this_thread::sleep_for(rest);
+  };
+  const auto signal = [](const char* program, int number) {
+    for (const qint64 process : test::ProcessesInHome(program)) ::kill(static_cast<pid_t>(process), number);
+  };
+  // All that the server sees of the first moments has been there for a while.
+  wait_until(-0.1);
+  signal("acqserver", SIGSTOP);
+  wait_until(0.1);
+  signal("qxhost", SIGSTOP);
+  wait_until(0.12);
+  signal("acqserver", SIGCONT);
+  wait_until(0.4);
+  signal("qxhost", SIGCONT);
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() == start_s && client_->CurrentTime(1) > 0; }));
+  ExpectOneTime("the timed start");
 }
 
 TEST_F(TwoClocks, AreInLineAlsoWhenOneIsToldToStartLongAfterTheOther) {
