@@ -98,7 +98,10 @@ int MainDialog::WantedChannel() const {
   const std::optional<int> in_record = channels().IsRecord() ? channels().Locate(played_.Ref()) : std::nullopt;
   if (in_record && played_.from_record) return *in_record;
   if (const std::optional<int> chosen = channels().Locate(chosen_.Ref())) return *chosen;
-  return channels().Locate(played_.Ref()).value_or(channels().StandIn(channel_->Channel()));
+  const int stand_in = channels().StandIn(channel_->Channel());
+  const bool is_input = !channels()[stand_in].is_result && !channels()[stand_in].is_away;
+  if (chosen_.id == frame::kUnknownChannelId && is_input) return stand_in;
+  return channels().Locate(played_.Ref()).value_or(stand_in);
 }
 
 void MainDialog::Take(int channel) {

@@ -163,10 +163,8 @@ TEST_F(Listener, PlaysTheModulesWhenTheyComeAfterTheDemonstrationOrAResult) {
   client_.WaitForChannel("Demo 1");
   const RunningDialog<MainDialog> dialog("card");
   EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Demo 1"));
-  {
-    const Publisher result("Result", 25'000);
-    EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Result"));
-  }
+  const Publisher result("Result", 25'000);
+  EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Result"));
   rig_.Rewrite({.inputs = {Dc(0)}, .channels = {{"Late"}}});
   EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Late"));
 }
