@@ -92,12 +92,6 @@ void MainDialog::ConnectControls() {
 
 // Settings ------------------------------------------------------------------------------------------------------------
 
-void MainDialog::SetDefaults(Settings& settings) {
-  const float full_scale = channels()[0].max_level;
-  settings.y_bottoms.fill(-full_scale);
-  settings.y_heights.fill(2 * full_scale);
-}
-
 void MainDialog::CollectSettings(Settings& settings) {
   scope_->CollectView(settings);
   settings.auto_delay_s = static_cast<float>(side_->auto_delay->value());
@@ -119,9 +113,14 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
     DescribeSource();
   }
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
-    Settings defaults;
-    SetDefaults(defaults);
-    scope_->RestoreView(s, s.y_bottoms == defaults.y_bottoms && s.y_heights == defaults.y_heights);
+    scope_->RestoreView(s);
+    for (const Side side : kSides) {
+      const float full_scale = channels()[s.channels[side]].max_level;
+      // Earlier versions stored the first levels themselves.
+      const bool has_first_levels = s.y_bottoms[side] == -full_scale && s.y_heights[side] == 2 * full_scale;
+      const bool is_unchosen = !(s.y_heights[side] > 0) && !scope_->IsFitting(side);
+      if (is_unchosen || has_first_levels) scope_->FitNext(side, full_scale);
+    }
   }
 }
 
@@ -184,6 +183,9 @@ void MainDialog::OnClosing() {
 
 void MainDialog::RestartDetection() {
   const Settings& s = settings();
+  for (const Side side : kSides) {
+    if (HasNewScale(side)) scope_->FitNext(side, channels()[s.channels[side]].max_level);
+  }
   const Detection detection = PlanDetection(s, channels());
   reader().Prepare({.channels = {s.channels[kReference], s.channels[kMeasured]},
                     .step_s = kStepSeconds,

@@ -21,7 +21,6 @@ class MainDialog : public frame::Instrument<Settings> {
  private:
   // What the shell calls.
   void Validate(Settings& settings) const override { modalscope::Validate(settings, channels()); }
-  void SetDefaults(Settings& settings) override;
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerFileMode(int reading) override;

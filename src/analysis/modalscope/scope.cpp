@@ -87,7 +87,7 @@ void Scope::Show(const Signals& both, DetectState state) {
     shown_[side] = both.Shown(side);
     PaintSignal(side);
     charts_[side]->SetClrGrf(ColorOf(state));
-    if (first_levels_ && state == DetectState::kCaptured) (*first_levels_)[side].Fit(*charts_[side]);
+    if (first_levels_[side] && state == DetectState::kCaptured) first_levels_[side]->Fit(*charts_[side]);
   }
 }
 
@@ -116,11 +116,11 @@ void Scope::CollectView(Settings& settings) const {
   settings.x_width_ratio = static_cast<float>(charts_[kReference]->Mathdx() / sizes_.CaptureSeconds());
   for (const Side side : kSides) {
     settings.y_bottoms[side] = static_cast<float>(charts_[side]->Mathly());
-    settings.y_heights[side] = static_cast<float>(charts_[side]->Mathdy());
+    settings.y_heights[side] = IsFitting(side) ? 0 : static_cast<float>(charts_[side]->Mathdy());
   }
 }
 
-void Scope::RestoreView(const Settings& settings, bool fit_captures) {
+void Scope::RestoreView(const Settings& settings) {
   const auto is_view = [](float start, float span) { return span > 0 && std::isfinite(start + span); };
   ShowWhole();
   for (const Side side : kSides) {
@@ -131,10 +131,18 @@ void Scope::RestoreView(const Settings& settings, bool fit_captures) {
     }
     if (is_view(settings.y_bottoms[side], settings.y_heights[side])) {
       analysis::SetLevels(chart, {settings.y_bottoms[side], settings.y_heights[side]});
+      first_levels_[side].reset();
     }
   }
-  first_levels_.reset();
-  if (fit_captures) first_levels_.emplace();
+}
+
+bool Scope::IsFitting(Side side) const {
+  return first_levels_[side] && first_levels_[side]->IsFitting(*charts_[side]);
+}
+
+void Scope::FitNext(Side side, float full_scale) {
+  if (full_scale > 0) analysis::SetLevels(*charts_[side], {-full_scale, 2 * full_scale});
+  first_levels_[side].emplace(*charts_[side]);
 }
 
 void Scope::PaintSignal(Side side) {

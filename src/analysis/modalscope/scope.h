@@ -29,9 +29,11 @@ class Scope : public QWidget {
   void AutoScale();
 
   void CollectView(Settings& settings) const;
-  /// Whatever the fields hold; a view without a height or a width is left as it is. With
-  /// `fit_captures` nobody has chosen its levels yet: they follow each capture until the user does.
-  void RestoreView(const Settings& settings, bool fit_captures);
+  /// Whatever the fields hold; a view without a height or a width is left as it is.
+  void RestoreView(const Settings& settings);
+  /// Nobody has chosen levels for this channel yet: they are its range, and follow each capture until the user does.
+  void FitNext(Side side, float full_scale);
+  bool IsFitting(Side side) const;
 
   const std::vector<float>& shown(Side side) const { return shown_[side]; }
 
@@ -42,7 +44,7 @@ class Scope : public QWidget {
   frame::ChartLink<grid::CGridCtrl> link_;
   Sizes sizes_;
   Pair<std::vector<float>> shown_;
-  std::optional<Pair<analysis::FittedLevels>> first_levels_;
+  Pair<std::optional<analysis::FittedLevels>> first_levels_;
 };
 
 }  // namespace qelora::modalscope

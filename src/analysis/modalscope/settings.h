@@ -46,7 +46,7 @@ struct Settings {
   float auto_delay_s = 10;
   std::int32_t positive_only = 0;
 
-  /// The charts' views; that of X in intervals.
+  /// The charts' views; that of X in intervals. Levels without a height are nobody's choice.
   float x_width_ratio = 0;
   float x_start_ratio = 0;
   Pair<float> y_heights = {};

@@ -46,6 +46,10 @@ void SetLevels(auto& chart, Range levels) {
 /// Fits a chart's levels to its curves, for as long as nobody else changes them.
 class FittedLevels {
  public:
+  FittedLevels() = default;
+  /// Those that the chart has now are nobody's choice either.
+  explicit FittedLevels(const auto& chart) : fitted_(LevelsOf(chart)) {}
+
   void Fit(auto& chart) {
     if (!IsFitting(chart)) return;
     chart.AutoScaleY();

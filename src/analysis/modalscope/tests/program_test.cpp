@@ -331,6 +331,24 @@ TEST_F(Hammer, TheUnitHostGetsTheFiguresAndHearsOfAFileThatCannotBeWritten) {
   EXPECT_TRUE(WaitFor([] { return test::CountInJournal("Не удалось записать файл /proc/none/waves.dtu") == 1; }));
 }
 
+TEST(Modalscope, ShowsTheRangeOfAModuleThatComesAfterTheDemonstrationAlsoAfterARestart) {
+  const test::Rig rig(std::vector<test::RigModule>{});
+  test::Client client;
+  client.WaitForChannel("Demo 1");
+  std::optional<test::RunningDialog<MainDialog>> closed(std::in_place);
+  const test::RunningDialog<MainDialog> open;
+  closed.reset();
+  rig.Rewrite({.inputs = {test::Dc(0)}, .channels = {{.name = "Hammer", .unit = "g", .sensitivity = 1}}});
+  ASSERT_TRUE(test::WaitForText(open, "Модальный анализ - Hammer (Hammer) : обработка шумов"));
+  closed.emplace();
+  const auto shown_range = [](const MainDialog& dialog) {
+    return Control<grid::CGridCtrl>(dialog, "measured").Mathdy();
+  };
+  const double range = 2 * client.MaxLevel(0);
+  EXPECT_NEAR(shown_range(open), range, 1e-3);
+  EXPECT_NEAR(shown_range(*closed), range, 1e-3);
+}
+
 TEST(ChartPair, OneViewHoldsOnBothChartsWhateverTheirScales) {
   ChartPair charts(true);
   charts.SetLines(1000, 2000);
