@@ -6,7 +6,8 @@ namespace qelora::frame {
 
 void AwaitedChannel::Find(std::int32_t& index, std::int32_t& id, const ChannelList& channels) const {
   // A record's and the demonstration's channels have their places for identities, and those have ended.
-  if (id == index && !channels.Find(id)) id = live_.id;
+  const bool has_ended = !channels.Find(id) || (is_played_ && index == index_ && !channels.IsRecord());
+  if (id == index && has_ended) id = live_.id;
   const bool is_other = id != live_.id || (index != index_ && channels[index].id == id);
   if (id == kUnknownChannelId || is_other) return channels.Locate(index, id);
 
@@ -25,6 +26,7 @@ void AwaitedChannel::Find(std::int32_t& index, std::int32_t& id, const ChannelLi
 void AwaitedChannel::Follow(int index, std::int32_t id, const ChannelList& channels) {
   index_ = index;
   const ChannelInfo& listed = channels[index];
+  is_played_ = listed.from_record && listed.id == id;
   if (listed.is_demonstration && (id == listed.id || id == kUnknownChannelId)) {
     place_ = index;
     live_ = {};
@@ -47,6 +49,7 @@ void AwaitedChannel::NoteTwins(const ChannelList& channels) {
 void AwaitedChannel::Choose(int index, const ChannelList& shown) {
   index_ = index;
   const ChannelInfo& chosen = shown[index];
+  is_played_ = chosen.from_record;
   const bool is_uncertain = live_.number == 0 && live_.id == chosen.id;
   if (chosen.from_record || is_uncertain || live_ == chosen.Ref()) return;
   place_ = index;

@@ -33,6 +33,7 @@ class AwaitedChannel {
   dataport::ChannelRef live_;  ///< Without a number until it is certain.
   std::int32_t place_ = 0;     ///< Where it stood in the live list.
   std::int32_t index_ = 0;     ///< In the settings in use.
+  bool is_played_ = false;     ///< Those are on a record's channel, which was chosen there.
 };
 
 }  // namespace qelora::frame

@@ -269,6 +269,13 @@ TEST(AwaitedChannel, StaysTheModulesWhileTheDemonstrationStandsInForIt) {
   ChoiceBlock stored = block;
   channel.Name(stored.index, stored.id, demonstration);
   EXPECT_EQ(stored.id, kB.id);
+
+  block = {0, kUnknownChannelId};  // Picked in a record.
+  for (const ChannelList& list : {ChannelList({PlayedFile("first", 0)}), demonstration}) {
+    channel.Find(block.index, block.id, list);
+    channel.Follow(block.index, block.id, list);
+  }
+  EXPECT_EQ(channel.live().id, kB.id);
 }
 
 TEST(AwaitedChannel, IsTheModulesThatComeAfterARecordWhereThereWasNothingElse) {

@@ -97,8 +97,9 @@ void MainDialog::Validate(Settings& settings) const {
   stripchart::Validate(settings, channels(), measured_);
   // The server's demonstration stands in for modules that are still to come, and is nobody's choice.
   for (int row = 0; row < settings.rows.count; ++row) {
-    const bool is_demonstration = channels()[settings.rows.channels[row]].is_demonstration;
-    if (is_demonstration) settings.rows.channel_ids[row] = asked.channel_ids[row];
+    const frame::ChannelInfo& channel = channels()[settings.rows.channels[row]];
+    std::int32_t& id = settings.rows.channel_ids[row];
+    if (channel.is_demonstration && id == channel.id) id = asked.channel_ids[row];
   }
 }
 
