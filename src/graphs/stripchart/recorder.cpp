@@ -72,11 +72,17 @@ bool Recorder::Advance() {
 
 std::optional<IntervalPoints> Recorder::TakePoints() {
   if (std::ranges::any_of(rows_, [](const Row& row) { return row.points.empty(); })) return std::nullopt;
-  return TakeRest();
+  return TakeOldest();
 }
 
 std::optional<IntervalPoints> Recorder::TakeRest() {
+  // What a program publishes ahead of the present may have ended an interval that is still running.
+  if (latest_s_ < RecordedTime() + interval_s_) return std::nullopt;
   if (std::ranges::all_of(rows_, [](const Row& row) { return row.points.empty(); })) return std::nullopt;
+  return TakeOldest();
+}
+
+IntervalPoints Recorder::TakeOldest() {
   ++taken_points_;
   // The last block of an interval may end a little before it does.
   IntervalPoints points{.values = {}, .age_s = std::max(latest_s_ - RecordedTime(), 0.0)};

@@ -86,6 +86,7 @@ class Recorder {
     std::deque<float> points = {};
   };
 
+  IntervalPoints TakeOldest();
   /// Asks for every row's time, and returns the latest.
   double LookAtTimes();
   /// From where on the rings hold the signals.

@@ -239,6 +239,13 @@ TEST(Recorder, ALateRowStaysInItsLineWhenOthersWereTakenWithoutIt) {
   for (const auto& point : points) EXPECT_EQ(point[1], point[0]);
 }
 
+TEST(Recorder, WhatAProgramPublishesAheadMakesNoLinesOfTheFuture) {
+  Desk desk({{Kind::kDc, Cosine(0, 5), 100}, {.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100}}, 1);
+  desk.inputs[1].clock_loss_s = -4;
+  EXPECT_EQ(desk.RunTo(10).size(), 7);
+  EXPECT_FALSE(desk.recorder->TakeRest());
+}
+
 TEST(Recorder, AChannelThatBeginsLateGetsNoPointsForTheTimeBefore) {
   Desk desk({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100, .stalls_at_s = 0}}, 1);
   EXPECT_EQ(desk.RunTo(5).size(), 0);
