@@ -159,10 +159,7 @@ void MainDialog::OpenParameters() {
   Settings wanted = dialog.settings();
   RefreshChannels();
   // The list may have shifted since the user saw it, or a record begun.
-  for (int row = 0; row < wanted.rows.count; ++row) {
-    const int channel = wanted.rows.channels[row];
-    if (!known[channel].from_record) measured_[row].Choose(channel, known);
-  }
+  for (int row = 0; row < wanted.rows.count; ++row) measured_[row].Choose(wanted.rows.channels[row], known);
   EditWithoutApply([&](Settings& s) { s.rows = wanted.rows; });
   wanted.rows = settings().rows;
   // The log may have begun another week meanwhile.

@@ -343,6 +343,14 @@ TEST(Stripchart, ARecordThatBeginsOrEndsBesideTheOpenDialogMovesNoRow) {
   EXPECT_TRUE(WaitFor([&] { return program.settings().rows.channels[0] == 1; }))
       << "A choice lasts as long as a record.";
   expect_rows(1, 0);
+
+  const std::int32_t id = program.settings().rows.channel_ids[0];
+  rig.UnplugAll();
+  ASSERT_TRUE(WaitFor([&] { return program.channels()[0].is_demonstration; }));
+  ASSERT_TRUE(begin());
+  program.Edit([](Settings& s) { SetRows(s, {{0, Kind::kDc}, {0, Kind::kRms}}, 0.1); });
+  ASSERT_TRUE(apply_after(end));
+  EXPECT_EQ(program.settings().rows.channel_ids[0], id) << "It waits for its module.";
 }
 
 TEST(Stripchart, AnUnplugIsAGapInTheOneLog) {
