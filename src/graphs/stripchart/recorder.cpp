@@ -60,7 +60,8 @@ void Recorder::StartAt(double time_s) {
 }
 
 bool Recorder::Advance() {
-  latest_s_ = LookAtTimes();
+  // The newest row may have gone out of service, beside others that are late.
+  latest_s_ = std::max(latest_s_, LookAtTimes());
   bool is_behind = false;
   for (int index = 0; index < std::ssize(rows_); ++index) {
     int steps = 0;

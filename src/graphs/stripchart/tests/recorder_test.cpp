@@ -239,6 +239,14 @@ TEST(Recorder, ALateRowStaysInItsLineWhenOthersWereTakenWithoutIt) {
   for (const auto& point : points) EXPECT_EQ(point[1], point[0]);
 }
 
+TEST(Recorder, WhatWaitsForALateRowOutlastsItsOwnRow) {
+  Desk desk({{Kind::kDc, Cosine(0, 3), 100}, {.kind = Kind::kDc, .wave = Cosine(0, 5), .stalls_at_s = 5}}, 1);
+  EXPECT_EQ(desk.RunTo(8).size(), 2);
+  desk.inputs[0].is_in_service = false;
+  EXPECT_EQ(desk.RunTo(9).size(), 0);
+  for (int line = 0; line < 3; ++line) EXPECT_EQ(desk.recorder->TakeRest().value().values[0], 3);
+}
+
 TEST(Recorder, WhatAProgramPublishesAheadMakesNoLinesOfTheFuture) {
   Desk desk({{Kind::kDc, Cosine(0, 5), 100}, {.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100}}, 1);
   desk.inputs[1].clock_loss_s = -4;
