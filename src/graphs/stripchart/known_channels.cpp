@@ -23,6 +23,7 @@ frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::Chan
   for (int index = 0; index < present.Count(); ++index) channels.push_back(present[index]);
   KeepNames(channels);
   std::vector<frame::ChannelInfo> seen;
+  std::map<QString, dataport::ChannelRef> bearers;
   for (int row = 0; row < settings.rows.count; ++row) {
     const std::int32_t id = settings.rows.channel_ids[row];
     std::int32_t& channel = settings.rows.channels[row];
@@ -32,7 +33,14 @@ frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::Chan
       channels.push_back(LastSeen(is_measured ? measured[row].live() : dataport::ChannelRef{.id = id}));
       channel = static_cast<std::int32_t>(channels.size()) - 1;
     }
-    seen.push_back(channels[channel]);
+    const frame::ChannelInfo& as_seen = seen.emplace_back(channels[channel]);
+    const auto is_taken = [&](const QString& name) {
+      return bearers.try_emplace(name, as_seen.Ref()).first->second != as_seen.Ref();
+    };
+    // While a module is away, another may have got its place.
+    for (int number = 2; IsNamedByPlace(as_seen) && is_taken(channels[channel].name); ++number) {
+      channels[channel].name = QString("%1 (%2)").arg(as_seen.name).arg(number);
+    }
   }
   seen_ = std::move(seen);
   return frame::ChannelList(std::move(channels));
@@ -45,11 +53,12 @@ void KnownChannels::KeepNames(std::vector<frame::ChannelInfo>& channels) {
   for (frame::ChannelInfo& channel : kept) {
     if (!IsNamedByPlace(channel)) continue;
     if (const auto known = place_names_.find(channel.number); known != place_names_.end()) channel.name = known->second;
-    are_distinct &= names.insert(channel.name).second;
+    if (!channel.is_away) are_distinct &= names.insert(channel.name).second;
   }
-  if (are_distinct) channels = std::move(kept);
-  for (const frame::ChannelInfo& channel : channels) {
-    if (IsNamedByPlace(channel)) place_names_[channel.number] = channel.name;
+  for (std::size_t i = 0; i < channels.size(); ++i) {
+    if (!IsNamedByPlace(channels[i])) continue;
+    if (are_distinct || channels[i].is_away) channels[i].name = kept[i].name;
+    place_names_[channels[i].number] = channels[i].name;
   }
 }
 

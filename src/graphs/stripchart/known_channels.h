@@ -20,7 +20,8 @@ class KnownChannels {
                               std::span<const frame::AwaitedChannel> measured = {});
 
  private:
-  /// Inputs that nobody has named keep their names when their modules' places move, unless another input has got one.
+  /// Inputs that nobody has named keep their names when their modules' places move, unless another that is present has
+  /// got one.
   void KeepNames(std::vector<frame::ChannelInfo>& channels);
   frame::ChannelInfo LastSeen(const dataport::ChannelRef& channel) const;
 

@@ -223,6 +223,32 @@ TEST(KnownChannels, UnnamedInputsKeepTheirNamesUntilAnotherGetsOne) {
   EXPECT_EQ(names({input(2, "Sig_1_1"), input(1, "Sig_1_1"), input(3, "Sig_2_1")}), all) << "It is unplugged.";
 }
 
+TEST(KnownChannels, AModuleInTheOldPlaceOfAnotherTakesNoRowsName) {
+  enum Module { kGone = 1, kStaying, kReplacement };
+  const auto input = [](Module module, const char* name, bool is_away = false) {
+    return frame::ChannelInfo{.id = module, .name = name, .number = module, .is_away = is_away};
+  };
+  KnownChannels known;
+  const auto names = [&](const std::vector<Module>& rows, const std::vector<frame::ChannelInfo>& present) {
+    Settings settings;
+    settings.rows.count = static_cast<int>(rows.size());
+    std::ranges::copy(rows, settings.rows.channel_ids.begin());
+    Validate(settings, frame::ChannelList(present));
+    const frame::ChannelList list = known.Complete(settings, frame::ChannelList(present));
+    QStringList names;
+    for (int row = 0; row < settings.rows.count; ++row) names << list[settings.rows.channels[row]].name;
+    return names;
+  };
+  const frame::ChannelInfo gone = input(kGone, "Sig_1_1", true);
+  const QStringList both{"Sig_1_1", "Sig_2_1"};
+  EXPECT_EQ(names({kGone, kStaying}, {input(kGone, "Sig_1_1"), input(kStaying, "Sig_2_1")}), both);
+  const std::vector exchanged{gone, input(kStaying, "Sig_2_1"), input(kReplacement, "Sig_1_1")};
+  EXPECT_EQ(names({kGone, kStaying}, exchanged), both);
+  EXPECT_EQ(names({kGone, kStaying}, {gone, input(kStaying, "Sig_1_1"), input(kReplacement, "Sig_1_1", true)}), both);
+  EXPECT_EQ(names({kGone, kReplacement, kReplacement}, exchanged),
+            QStringList({"Sig_1_1", "Sig_1_1 (2)", "Sig_1_1 (2)"}));
+}
+
 TEST_F(RecordingTest, ADayWithUnplugsRestartsAndAnotherIntervalIsOneLogOfTrueLines) {
   const frame::ChannelList with_demo({{.id = 77, .name = "Demo 1", .unit = "В", .rate_hz = 100}});
   KnownChannels known;
