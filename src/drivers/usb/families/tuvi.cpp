@@ -129,7 +129,6 @@ void Tuvi::TakeReply(const ParameterBlock& reply, Info& block) {
 
 void Tuvi::AdjustSettings(const Info& before, Info& caller, Info& block) {
   ForgetDac(block);
-  block.start_time = caller.start_time;
   block.digital_output_enable = caller.digital_output_enable;
   KeepModeGroup(before, block);
   ApplyRecord(block);

@@ -128,6 +128,14 @@ void JournalFailedStart(const char* converter, const Module& module, int status)
                    .arg(static_cast<unsigned>(status), 0, 16));
 }
 
+/// Gives it a start time. Returns whether it keeps that: some protocols have no place for one, and the module would
+/// begin at once. One that does not answer now may do so yet.
+bool TakesStartTime(const DeviceAddress& module, std::uint64_t ticks) {
+  DeviceInfoBlock block;
+  return QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32) != kOk ||
+         QxGetDataExt(module.type, module.dsp, &block) != kOk || block.start_time == ticks;
+}
+
 /// Returns whether that held up the other modules for nothing.
 bool StartAdc(const Module& module, StartMoment& told) {
   const auto begin = std::chrono::steady_clock::now();
@@ -184,27 +192,34 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   dac_runs_ = std::vector<Run>(modules_.dac.size());
   adc_runs_ = std::vector<Run>(modules_.adc.size());
   const bool has_source = HasTimeSource();
+  const auto takes_signal = [](const Module& module) { return module.info.adc_external_start != 0; };
+  const bool share_signal = std::ranges::any_of(modules_.adc, takes_signal);
+  std::set<DeviceAddress> hasty;  // They cannot wait for a start time. Those that share a signal begin as one.
+  for (const Module& module : modules_.adc) {
+    if (!TakesStartTime(module, start_ticks) && !share_signal) hasty.insert(module);
+  }
   // One that somebody holds exclusively could not be stopped, and is joined when the others have begun.
-  const auto follows = [&](const DeviceInfoBlock& block) {
-    return start_ticks != 0 && ((has_source && !KeepsStartTime(block, modules_.adc)) || block.adc_running != 0);
+  const auto follows = [&](const Module& module) {
+    const bool waits = has_source ? KeepsStartTime(module.info, modules_.adc) : !hasty.contains(module);
+    return start_ticks != 0 && (!waits || module.info.adc_running != 0);
   };
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
     const Module& module = modules_.dac[index];
     dac_runs_[index].channels = FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
-    dac_runs_[index].follows = follows(module.info);
+    dac_runs_[index].follows = follows(module);
   }
   std::vector<int> standing;
   std::vector<int> timed;
   for (int index = 0; index < std::ssize(modules_.adc); ++index) {
     const Module& module = modules_.adc[index];
+    Run& run = adc_runs_[index];
     // Where all inputs are off, an output beside them has begun by itself.
-    adc_runs_[index].stands = module.info.adc_running == 0 && module.info.adc_channel_count > 0;
-    if (adc_runs_[index].stands) standing.push_back(index);
-    adc_runs_[index].follows = follows(module.info);
-    if (has_source ? BeginsBySource(module.info) : adc_runs_[index].stands) timed.push_back(index);
-    adc_runs_[index].channels = InputsOf(table, index, module.info);
-    const std::uint64_t ticks = adc_runs_[index].follows ? 0 : start_ticks;
-    QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
+    run.stands = module.info.adc_running == 0 && module.info.adc_channel_count > 0;
+    if (run.stands) standing.push_back(index);
+    run.follows = follows(module);
+    if (has_source ? BeginsBySource(module.info) : run.stands && !run.follows) timed.push_back(index);
+    run.channels = InputsOf(table, index, module.info);
+    if (run.follows) QxSetStartTime(module.type, module.dsp, 0, 0);
   }
   timed_start_.reset();
   // They begin one after the other, and on a busy computer what passes between two can be long.

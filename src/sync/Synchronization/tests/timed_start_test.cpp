@@ -368,6 +368,29 @@ TEST_F(TwoClocks, AStartForWhichNoModuleWaitsIsJournalledAndNamedTruly) {
   }
 }
 
+TEST_F(TwoClocks, HaveOneTimeAlsoWhereOneOrBothCannotWaitForAStart) {
+  const auto hasty = [this](int type, int place, auto on_bus) {
+    return on_bus({.type = type, .rate_hz = kRateHz, .inputs = {test::Ramp()}, .trace = modules_[place].trace}, "");
+  };
+  const test::RigModule on_bluetooth = hasty(10, 0, test::OnBluetooth);
+  receiver_ahead_s_ = 0;
+  client_->PointAllInfo().status = 0;  // So that the list begins anew with each pair.
+  for (const auto& [first, second, starts_in_vain] : {std::tuple(on_bluetooth, Module(2, ""), 0),
+                                                      {hasty(12, 0, test::OnUsb), Module(2, ""), 0},
+                                                      {on_bluetooth, hasty(12, 1, test::OnUsb), 1}}) {
+    SCOPED_TRACE((first.more_keys + second.more_keys).toStdString());
+    rig_.UnplugAll();
+    client_->WaitForChannel("Demo 1");
+    rig_.Rewrite({first, second});
+    client_->WaitForNoChannel("Demo 1");
+    client_->ReadNext(1, 1);
+    StartAtASecond();
+    ExpectOneTime("the timed start", 0.01);
+    EXPECT_EQ(test::CountInJournal("запущены сразу"), starts_in_vain);
+    EXPECT_EQ(test::CountInJournal("выдержать некому"), starts_in_vain);
+  }
+}
+
 TEST_F(TwoClocks, HaveOneTimeAfterAStartThatHadPassedAlsoWhereOneIsSlowToStart) {
   const QString receiver = QString(R"("gps": {"offset": %1})").arg(kReceiverAheadS);
   client_->PointAllInfo().status = 0;  // So that the slow one takes the place of the second.
