@@ -60,12 +60,13 @@ void Recorder::StartAt(double time_s) {
 }
 
 bool Recorder::Advance() {
+  const double latest_s = LookAtTimes();
   // The newest row may have gone out of service, beside others that are late.
-  latest_s_ = std::max(latest_s_, LookAtTimes());
+  latest_s_ = std::max(latest_s_, latest_s);
   bool is_behind = false;
   for (int index = 0; index < std::ssize(rows_); ++index) {
     int steps = 0;
-    while (steps < kMostStepsAtOnce && Step(index, latest_s_)) ++steps;
+    while (steps < kMostStepsAtOnce && Step(index, latest_s)) ++steps;
     is_behind |= steps == kMostStepsAtOnce;
   }
   return is_behind;

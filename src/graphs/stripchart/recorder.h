@@ -103,7 +103,7 @@ class Recorder {
   std::vector<Row> rows_;
   std::vector<float> samples_;
   double start_s_ = 0;
-  double latest_s_ = 0;  ///< At the last `Advance`.
+  double latest_s_ = 0;  ///< The farthest that any row had come by the last `Advance`.
   std::int64_t taken_points_ = 0;
 };
 

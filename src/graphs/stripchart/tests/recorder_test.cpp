@@ -153,6 +153,12 @@ TEST(Recorder, AChannelWithFewerSamplesThanStepsGivesItsNewestOnes) {
   }
 }
 
+TEST(Recorder, ATimeThatIsSetBackLeavesNoGapWhereASlowRowHadYetToCome) {
+  Desk desk({{Kind::kDc, Cosine(0, 3), 100}, {Kind::kDc, Cosine(0, 5), 0.5}}, 1);
+  EXPECT_EQ(desk.RunTo(51.5).size(), 47);
+  EXPECT_EQ(desk.RunTo(10).size(), 0);
+}
+
 TEST(Recorder, AReadingAMinuteIsEnough) {
   Desk desk({{Kind::kDc, Cosine(0, 3), 100}, {Kind::kDc, Cosine(0, 5), 1 / 60.0f}}, 5, 50, 60);
   std::vector<std::vector<float>> points;
