@@ -97,7 +97,9 @@ IntervalPoints Recorder::TakeOldest() {
 }
 
 std::optional<IntervalPoints> Recorder::TakeLost() {
-  return RecordedTime() < EarliestStart(latest_s_) ? TakeRest() : std::nullopt;
+  const bool has_left = std::ranges::any_of(
+      rows_, [](const Row& row) { return !row.newest_s && !row.points.empty() && !std::isnan(row.points.front()); });
+  return has_left || RecordedTime() < EarliestStart(latest_s_) ? TakeRest() : std::nullopt;
 }
 
 double Recorder::EarliestStart(double now_s) const {

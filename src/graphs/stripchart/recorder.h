@@ -68,7 +68,8 @@ class Recorder {
   std::optional<IntervalPoints> TakePoints();
   /// The oldest that any row has ended, when the others' will not be waited for. They have gaps.
   std::optional<IntervalPoints> TakeRest();
-  /// The same before another recorder goes on from there, if the rings no longer hold the signals for it.
+  /// The same before another recorder goes on from there, if the rings no longer hold the signals for it, or a row's
+  /// channel has gone out of service since.
   std::optional<IntervalPoints> TakeLost();
   /// Where the intervals end whose points have been taken.
   double RecordedTime() const { return start_s_ + static_cast<double>(taken_points_) * interval_s_; }

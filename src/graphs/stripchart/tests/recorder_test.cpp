@@ -250,7 +250,9 @@ TEST(Recorder, WhatWaitsForALateRowOutlastsItsOwnRow) {
   EXPECT_EQ(desk.RunTo(8).size(), 2);
   desk.inputs[0].is_in_service = false;
   EXPECT_EQ(desk.RunTo(9).size(), 0);
-  for (int line = 0; line < 3; ++line) EXPECT_EQ(desk.recorder->TakeRest().value().values[0], 3);
+  EXPECT_EQ(desk.recorder->TakeRest().value().values[0], 3);
+  for (int line = 0; line < 2; ++line) EXPECT_EQ(desk.recorder->TakeLost().value().values[0], 3);
+  EXPECT_FALSE(desk.recorder->TakeLost());
 }
 
 TEST(Recorder, WhatAProgramPublishesAheadMakesNoLinesOfTheFuture) {
