@@ -97,8 +97,9 @@ IntervalPoints Recorder::TakeOldest() {
 }
 
 std::optional<IntervalPoints> Recorder::TakeLost() {
-  const bool has_left = std::ranges::any_of(
-      rows_, [](const Row& row) { return !row.newest_s && !row.points.empty() && !std::isnan(row.points.front()); });
+  const bool has_left = std::ranges::any_of(rows_, [](const Row& row) {
+    return !row.newest_s && std::ranges::any_of(row.points, [](float point) { return !std::isnan(point); });
+  });
   return has_left || RecordedTime() < EarliestStart(latest_s_) ? TakeRest() : std::nullopt;
 }
 

@@ -246,12 +246,18 @@ TEST(Recorder, ALateRowStaysInItsLineWhenOthersWereTakenWithoutIt) {
 }
 
 TEST(Recorder, WhatWaitsForALateRowOutlastsItsOwnRow) {
-  Desk desk({{Kind::kDc, Cosine(0, 3), 100}, {.kind = Kind::kDc, .wave = Cosine(0, 5), .stalls_at_s = 5}}, 1);
-  EXPECT_EQ(desk.RunTo(8).size(), 2);
+  const Wave wave = [](double t) { return t >= 5 && t < 6 ? NAN : 3; };
+  Desk desk({{Kind::kDc, wave, 100}, {.kind = Kind::kDc, .wave = Cosine(0, 5), .stalls_at_s = 4}}, 1);
+  EXPECT_EQ(desk.RunTo(8).size(), 1);
   desk.inputs[0].is_in_service = false;
-  EXPECT_EQ(desk.RunTo(9).size(), 0);
-  EXPECT_EQ(desk.recorder->TakeRest().value().values[0], 3);
-  for (int line = 0; line < 2; ++line) EXPECT_EQ(desk.recorder->TakeLost().value().values[0], 3);
+  EXPECT_EQ(desk.RunTo(28).size(), 0);
+  const auto expect_line = [&](const std::optional<IntervalPoints>& line, double end_s, bool has_value) {
+    ASSERT_TRUE(line) << end_s;
+    EXPECT_EQ(line->values[0] == 3, has_value) << end_s;
+  };
+  expect_line(desk.recorder->TakeRest(), 5, true);
+  expect_line(desk.recorder->TakeLost(), 6, false);
+  for (const double end_s : {7, 8}) expect_line(desk.recorder->TakeLost(), end_s, true);
   EXPECT_FALSE(desk.recorder->TakeLost());
 }
 
