@@ -50,6 +50,7 @@ Recorder::Recorder(const RecordingPlan& plan, RowSignals& source, std::optional<
 
 void Recorder::StartAt(double time_s) {
   start_s_ = latest_s_ = time_s;
+  latest_at_s_ = now_s_ = source_.ServerTime();
   taken_points_ = 0;
   for (Row& row : rows_) {
     row.meter.Clear();
@@ -61,8 +62,12 @@ void Recorder::StartAt(double time_s) {
 
 bool Recorder::Advance() {
   const double latest_s = LookAtTimes();
+  now_s_ = source_.ServerTime();
   // The newest row may have gone out of service, beside others that are late.
-  latest_s_ = std::max(latest_s_, latest_s);
+  if (latest_s > latest_s_) {
+    latest_s_ = latest_s;
+    latest_at_s_ = now_s_;
+  }
   bool is_behind = false;
   for (int index = 0; index < std::ssize(rows_); ++index) {
     int steps = 0;
@@ -87,7 +92,7 @@ std::optional<IntervalPoints> Recorder::TakeRest() {
 IntervalPoints Recorder::TakeOldest() {
   ++taken_points_;
   // The last block of an interval may end a little before it does.
-  IntervalPoints points{.values = {}, .age_s = std::max(latest_s_ - RecordedTime(), 0.0)};
+  IntervalPoints points{.values = {}, .age_s = std::max(latest_s_ - RecordedTime() + now_s_ - latest_at_s_, 0.0)};
   points.values.reserve(rows_.size());
   for (Row& row : rows_) {
     points.values.push_back(row.points.empty() ? kGap : row.points.front());

@@ -45,7 +45,7 @@ class RowSignals {
 /// A point of every row for one interval.
 struct IntervalPoints {
   std::vector<float> values;
-  /// How far the newest row had come since that interval ended: the others may have been late.
+  /// How long ago that interval ended, by the newest row: the others may have been late.
   double age_s = 0;
 };
 
@@ -104,7 +104,9 @@ class Recorder {
   std::vector<Row> rows_;
   std::vector<float> samples_;
   double start_s_ = 0;
-  double latest_s_ = 0;  ///< The farthest that any row had come by the last `Advance`.
+  double now_s_ = 0;        ///< The server's time at the last `Advance`.
+  double latest_s_ = 0;     ///< The farthest that any row had come by then.
+  double latest_at_s_ = 0;  ///< The server's time when it came there.
   std::int64_t taken_points_ = 0;
 };
 

@@ -254,6 +254,7 @@ TEST(Recorder, WhatWaitsForALateRowOutlastsItsOwnRow) {
   const auto expect_line = [&](const std::optional<IntervalPoints>& line, double end_s, bool has_value) {
     ASSERT_TRUE(line) << end_s;
     EXPECT_EQ(line->values[0] == 3, has_value) << end_s;
+    EXPECT_EQ(line->age_s, 28 - end_s);
   };
   expect_line(desk.recorder->TakeRest(), 5, true);
   expect_line(desk.recorder->TakeLost(), 6, false);
