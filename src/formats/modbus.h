@@ -50,7 +50,7 @@ struct ModbusTransfer {
   /// One word for each register. A 32-bit quantity has its low register first, so `Data` holds it as the host does.
   std::array<std::uint16_t, kMostRegisters> data = {};
   std::uint16_t transaction = 0;  ///< Only over TCP.
-  bool is_check = false;          ///< Late replies may come before its own: see `LateReplies`.
+  bool is_check = false;          ///< Other replies may come before its own.
   bool follows_others = false;    ///< A check's reply that did.
 
   ModbusStatus status = ModbusStatus::kPending;

@@ -1,8 +1,8 @@
 #include "gateways/opcgate/poller.h"
 
-#include <QDeadlineTimer>
 #include <algorithm>
 
+#include "gateways/opcgate/rtu_line.h"
 #include "platform/waiting.h"
 
 namespace qelora::opcgate {
@@ -11,23 +11,9 @@ namespace {
 using namespace std::chrono_literals;
 using formats::ModbusStatus;
 
-constexpr auto kPauseAfterRequest = 20ms;
 constexpr auto kPauseAfterPass = 100ms;
 constexpr auto kPauseWithoutPort = 1s;
-constexpr auto kTimeToAnswer = 500ms;
-/// For a slave that has become silent, so that no requests pile up where it is only slow.
-constexpr auto kTimeToReturn = 2500ms;
 constexpr int kFailuresToBad = 3;
-/// With its start bit and two stop bits.
-constexpr int kBitsOfAByte = 11;
-/// Slave, function, byte count and CRC.
-constexpr int kReplyFrameBytes = 5;
-
-/// More than any group has, and each with other bytes in its reply.
-constexpr int kRegistersOfACheck = 4;
-constexpr int kBitsOfACheck = 9;
-/// Each function's turn comes twice by then.
-constexpr int kMostChecksAtLastAnswer = 8;
 
 std::mutex all_mutex;
 /// In the order in which their nodes were added.
@@ -71,14 +57,17 @@ void Poller::Work(const std::stop_token& stop, std::promise<void> tried) {
     unanswered_ = kFailuresToBad;
     ShowFailures();
   }
-  has_port_ = line != nullptr;
+  if (!line) return;
+  has_port_ = true;
   unanswered_ = 0;
-  while (line && platform::SleepUnlessStopped(kPauseAfterPass, stop)) {
+  RtuLine rtu_line(*line, node_.speed, stop);
+  Reader reader(rtu_line, platform::SystemClock());
+  while (platform::SleepUnlessStopped(kPauseAfterPass, stop)) {
     has_port_ = line->IsOpen();
     const Groups plan = PresentGroups();
     for (const ReadGroup& group : *plan) {
       if (stop.stop_requested() || plan != PresentGroups()) break;
-      Poll(*line, group, plan, stop);
+      Poll(reader, group, plan, stop);
     }
   }
 }
@@ -103,68 +92,19 @@ Poller::Groups Poller::PresentGroups() const {
   return groups_;
 }
 
-void Poller::Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop) {
-  const formats::ModbusTransfer reply = Read(line, group, stop);
-  // An address that the slave lacks must not take its neighbour with it.
-  const bool asks_singly = reply.IsException() && group.Quantity() > 1;
-  if (!asks_singly) Publish(group, reply, plan);
-  if (!platform::SleepUnlessStopped(kPauseAfterRequest, stop) || !asks_singly) return;
-  for (const ReadGroup& single : GroupTags(group.tags, 0)) Poll(line, single, plan, stop);
-}
-
-formats::ModbusTransfer Poller::Read(platform::SerialLine& line, const ReadGroup& group, const std::stop_token& stop) {
+void Poller::Poll(Reader& reader, const ReadGroup& group, const Groups& plan, const std::stop_token& stop) {
   formats::ModbusTransfer transfer{.node = node_.slave,
                                    .function = static_cast<formats::ModbusFunction>(group.object_type),
                                    .start_register = group.lowest,
                                    .register_count = group.Quantity()};
-  bool is_repeated = false;
-  late_replies_.Read(transfer, NextCheck(transfer), [&](formats::ModbusTransfer& each) {
-    if (is_repeated && !each.is_check) platform::SleepUnlessStopped(kPauseAfterRequest, stop);
-    is_repeated = !each.is_check;
-    Exchange(line, each, stop);
-    unanswered_ = each.IsAnswered() ? 0 : unanswered_ + 1;
-  });
-  if (transfer.status == ModbusStatus::kGood) answered_ = transfer;
-  return transfer;
-}
-
-/// It begins with what is wanted, and so spares the transfer. Where that is not answered, it begins where the slave has
-/// answered, since it may be silent about addresses that it lacks. The next ones try the other functions: a refusal
-/// tells only its function. In the end it may lack even that address, as another device does: then all are tried.
-formats::ModbusTransfer Poller::NextCheck(const formats::ModbusTransfer& transfer) const {
-  constexpr int kFunctions = 4;
-  const int checks = unanswered_ > kMostChecksAtLastAnswer + 1 ? 0 : std::max(unanswered_ - 1, 0);
-  const formats::ModbusTransfer& known = answered_ && checks > 0 ? *answered_ : transfer;
-  formats::ModbusTransfer check{.node = known.node, .start_register = known.start_register};
-  const int turn = static_cast<int>(known.function) - 1 + checks;
-  check.function = static_cast<formats::ModbusFunction>(1 + turn % kFunctions);
-  check.register_count = formats::ReadsBits(check.function) ? kBitsOfACheck : kRegistersOfACheck;
-  return check;
-}
-
-void Poller::Exchange(platform::SerialLine& line, formats::ModbusTransfer& transfer, const std::stop_token& stop) {
-  char request[16];
-  const int request_bytes = formats::BuildModbusRequest(transfer, request, formats::ModbusForm::kRtu);
-  const int data_bytes =
-      formats::ReadsBits(transfer.function) ? (transfer.register_count + 7) / 8 : 2 * transfer.register_count;
-  const auto line_time = 1ms * ((request_bytes + kReplyFrameBytes + data_bytes) * kBitsOfAByte * 1000 / node_.speed);
-  const auto patience = (unanswered_ < kFailuresToBad ? kTimeToAnswer : kTimeToReturn) + line_time;
-
-  line.Read();  // What is left of an earlier reply.
-  if (!line.Write({request, request_bytes}, patience)) return;
-  const QDeadlineTimer deadline(patience);
-  // No line brings the whole answer sooner, and each piece of it would wake the thread.
-  platform::SleepUnlessStopped(line_time, stop);
-  QByteArray received;
-  while (!formats::ParseRtuReply(received, formats::RtuCarrier::kSerial, transfer)) {
-    const QByteArray piece = line.Read(1ms * deadline.remainingTime());
-    if (piece.isEmpty()) break;
-    received += piece;
+  reader.Read(transfer);
+  unanswered_ = transfer.IsAnswered() ? 0 : unanswered_ + 1;
+  // An address that the slave lacks must not take its neighbour with it.
+  const bool asks_singly = transfer.IsException() && group.Quantity() > 1;
+  if (!asks_singly) return Publish(group, transfer, plan);
+  for (const ReadGroup& single : GroupTags(group.tags, 0)) {
+    if (!stop.stop_requested()) Poll(reader, single, plan, stop);
   }
-  // The parser lets through what only the smart sensors may send.
-  const bool is_exact =
-      transfer.reply_function == static_cast<int>(transfer.function) && transfer.data_length == data_bytes;
-  if (transfer.status == ModbusStatus::kGood && !is_exact) transfer.status = ModbusStatus::kNoReply;
 }
 
 void Poller::Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan) {

@@ -6,8 +6,8 @@
 #include <mutex>
 #include <thread>
 
-#include "formats/late_replies.h"
 #include "gateways/opcgate/read_groups.h"
+#include "gateways/opcgate/reader.h"
 #include "gateways/opcgate/ua/address_space.h"
 #include "platform/serial/serial_line.h"
 
@@ -40,11 +40,7 @@ class Poller {
   /// Whether it may have its port: of several nodes with the same one that is the first.
   bool IsFirstAtPort() const;
   Groups PresentGroups() const;
-  void Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop);
-  formats::ModbusTransfer Read(platform::SerialLine& line, const ReadGroup& group, const std::stop_token& stop);
-  formats::ModbusTransfer NextCheck(const formats::ModbusTransfer& transfer) const;
-  /// The transfer's status becomes good only by the whole answer to it.
-  void Exchange(platform::SerialLine& line, formats::ModbusTransfer& transfer, const std::stop_token& stop);
+  void Poll(Reader& reader, const ReadGroup& group, const Groups& plan, const std::stop_token& stop);
   void Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan);
   /// To be called with the mutex held.
   void ShowFailures();
@@ -57,9 +53,6 @@ class Poller {
   QHash<QString, int> failures_;
   /// The same for the slave, whatever they asked for.
   int unanswered_ = 0;
-  formats::LateReplies late_replies_{platform::SystemClock(), 1};
-  /// What the slave last answered.
-  std::optional<formats::ModbusTransfer> answered_;
   std::atomic<bool> has_port_ = false;
   std::jthread thread_;
 };

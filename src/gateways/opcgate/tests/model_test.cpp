@@ -24,6 +24,19 @@ QByteArray WithCrc(const char* hex) {
   return frame + platform::BytesOf(formats::Crc16Modbus(frame)).toByteArray();
 }
 
+/// Of a slave that holds in each register 1000 and its number.
+QByteArray ReplyTo(const QByteArray& request) {
+  const int function = request[1];
+  const int first = qFromBigEndian<quint16>(request.data() + 2);
+  const int count = qFromBigEndian<quint16>(request.data() + 4);
+  QByteArray reply = request.first(2) + static_cast<char>(function < 3 ? (count + 7) / 8 : 2 * count);
+  if (function < 3) reply.append((count + 7) / 8, '\0');
+  for (int number = first; function >= 3 && number < first + count; ++number) {
+    reply += platform::BytesOf(qToBigEndian<quint16>(1000 + number));
+  }
+  return reply + platform::BytesOf(formats::Crc16Modbus(reply)).toByteArray();
+}
+
 class Model : public testing::Test {
  protected:
   TagModel model_{QHostAddress::LocalHost, 0};
@@ -127,17 +140,17 @@ TEST_F(Model, ADeadSlaveTurnsAllItsTagsBadAfterThreeRequests) {
   std::atomic<int> unanswered = 0;
   const test::SerialPeer peer("COM3", [&](const QByteArray& request) {
     if (request.isEmpty() || is_dead) return unanswered += !request.isEmpty(), QByteArray();
-    return WithCrc("0103020007");
+    return ReplyTo(request);
   });
   ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
-  const auto tags_that_show = [&](const QString& text) {
-    return std::ranges::count(model_.Find("N")->children, text,
+  const auto bad_tags = [&] {
+    return std::ranges::count(model_.Find("N")->children, "Bad",
                               [&](const tagTree& tag) { return model_.ValueOrQualityText(tag.path); });
   };
   for (int i = 0; i < kTags; ++i) model_.AddTag("N", QString::number(i), HoldingRegister(2 * i));
-  ASSERT_TRUE(test::WaitFor([&] { return tags_that_show("7") == kTags; }));
+  for (int i = 0; i < kTags; ++i) ASSERT_TRUE(Shows(model_, QString("N.%1").arg(i), QString::number(1000 + 2 * i)));
   is_dead = true;
-  ASSERT_TRUE(test::WaitFor([&] { return tags_that_show("Bad") == kTags; }));
+  ASSERT_TRUE(test::WaitFor([&] { return bad_tags() == kTags; }));
   EXPECT_LE(unanswered, 4);
 }
 
@@ -160,19 +173,6 @@ TEST_F(Model, AnAnswerThatComesTooLateIsNotTakenForThatOfAnotherTag) {
     EXPECT_TRUE(Shows(model_, "N.First", "4660"));
     EXPECT_TRUE(Shows(model_, "N.Last", "65535"));
   }
-}
-
-/// Of a slave that holds in each register 1000 and its number.
-QByteArray ReplyTo(const QByteArray& request) {
-  const int function = request[1];
-  const int first = qFromBigEndian<quint16>(request.data() + 2);
-  const int count = qFromBigEndian<quint16>(request.data() + 4);
-  QByteArray reply = request.first(2) + static_cast<char>(function < 3 ? (count + 7) / 8 : 2 * count);
-  if (function < 3) reply.append((count + 7) / 8, '\0');
-  for (int number = first; function >= 3 && number < first + count; ++number) {
-    reply += platform::BytesOf(qToBigEndian<quint16>(1000 + number));
-  }
-  return reply + platform::BytesOf(formats::Crc16Modbus(reply)).toByteArray();
 }
 
 /// While it is disturbed, its answers come late, twice, damaged or only up to some byte, and for moments nothing passes
