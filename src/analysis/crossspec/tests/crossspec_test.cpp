@@ -226,9 +226,13 @@ TEST_F(Crossspec, AnAverageGoesOnAfterAGapThatIsShorterThanItself) {
 
 TEST_F(Crossspec, AnExponentialAverageGoesOnWhenItsTimeChanges) {
   Analyser analyser;
-  analyser.Edit([](Settings& s) { s.averaging = analysis::Averaging::kExponential; });
-  const auto power = [&] { return analyser.spectrum()[kToneLine].s11; };
-  ASSERT_TRUE(WaitFor([&] { return std::abs(power() - 0.5) < 0.005; }));
+  // Other blocks tell its spectrum from the linear average before it.
+  analyser.Edit([](Settings& s) {
+    s.averaging = analysis::Averaging::kExponential;
+    s.block_length /= 2;
+  });
+  const auto power = [&] { return analyser.spectrum()[kToneLine / 2].s11; };
+  ASSERT_TRUE(WaitFor([&] { return analyser.spectrum().Points() == 500 && std::abs(power() - 0.5) < 0.005; }));
   analyser.Edit([](Settings& s) { s.averaging_s = 100; });
   analyser.WaitSeconds(1);
   EXPECT_NEAR(power(), 0.5, 0.01);
