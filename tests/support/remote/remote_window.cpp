@@ -34,8 +34,7 @@ RemoteWindow::Reach::Reach() {
 }
 
 RemoteWindow::Reach::~Reach() {
-  qunsetenv("QT_PLUGIN_PATH");
-  qunsetenv("QT_QPA_GENERIC_PLUGINS");
+  for (const char* const plugins : {"QT_PLUGIN_PATH", "QT_QPA_GENERIC_PLUGINS"}) qputenv(plugins, "");
 }
 
 RemoteWindow::RemoteWindow(const QString& program, const QStringList& arguments)
