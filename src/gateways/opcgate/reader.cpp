@@ -21,8 +21,10 @@ constexpr auto kLatestReply = 10s;
 /// So many do not come without a pause. Something else is on the line.
 constexpr int kMostReplies = 32;
 constexpr auto kLatestCopy = 1s;
-/// How long a line counts as one with late replies or copies after the last of them.
+/// How long a line counts as one with late replies after the last of them.
 constexpr auto kDistrust = 60s;
+/// The same for copies. The first one is the hardest to recognise.
+constexpr auto kDistrustOfCopies = 10min;
 /// Registers may also be alike.
 constexpr auto kPauseAfterDoubt = 20s;
 
@@ -56,7 +58,8 @@ void Reader::Read(ModbusTransfer& transfer) {
     const bool may_be_copy = NoteReply(transfer) && !is_doubted && clock_.Now() >= next_doubt_;
     if (unanswered_since_) {
       // This may have been for an earlier request, and its own may be lost.
-      if (!HearOut()) StopIgnoredReads();
+      if (!HearOut() || has_copies) StopIgnoredReads();
+      unanswered_since_.reset();
       is_doubted = false;
       continue;
     }
@@ -160,7 +163,6 @@ bool Reader::HearOut() {
   };
   int replies = 0;
   while (replies < kMostReplies && HearsMore(longest_wait())) ++replies;
-  if (replies < kMostReplies) unanswered_since_.reset();
   return replies > 0;
 }
 
@@ -170,7 +172,7 @@ Reader::Duration Reader::Lateness() const {
 
 void Reader::NoteUnaskedReply() {
   const Time now = clock_.Now();
-  if (!unanswered_since_ || now < copies_until_) copies_until_ = now + kDistrust;
+  if (!unanswered_since_ || now < copies_until_) copies_until_ = now + kDistrustOfCopies;
   if (unanswered_since_) NoteLateReply(*unanswered_since_);
 }
 
