@@ -53,9 +53,7 @@ bool RtuLine::HearsMore(Reader::Duration patience) {
     if (piece.isEmpty()) break;
     more_ += piece;
   }
-  const bool is_reply = more_.size() >= kReplyFrameBytes;
-  if (is_reply) more_.clear();
-  return is_reply;
+  return std::exchange(more_, {}).size() >= kReplyFrameBytes;
 }
 
 std::chrono::milliseconds RtuLine::TimeOf(int bytes) const {
