@@ -258,8 +258,7 @@ void LiveSource::StartDevices(bool resumes) {
 
 void LiveSource::FollowTimedStart() {
   const std::optional<TimedBegin> begin = devices_.TimedModulesBegan();
-  const Modules& modules = devices_.modules();
-  if (!begin) return time_base_.AwaitBegin(UptimeSeconds(), !modules.adc.empty() || !modules.dac.empty());
+  if (!begin) return time_base_.AwaitBegin(UptimeSeconds(), devices_.ExpectsBegin());
   const auto lock = ListLock::Try(state_);
   if (!lock) return;
   time_base_.NoteBegin(*begin);

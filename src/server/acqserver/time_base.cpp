@@ -120,12 +120,12 @@ void TimeBase::StandBeforeStart(double uptime_s) {
   ledger_.time_zero_uptime_s = std::max(ledger_.time_zero_uptime_s.Load(), uptime_s + kNoticeS);
 }
 
-void TimeBase::AwaitBegin(double uptime_s, bool has_modules) {
+void TimeBase::AwaitBegin(double uptime_s, bool expects_modules) {
   constexpr double kLongestWaitS = 75;     // Modules wait for up to a minute.
-  constexpr double kLongestAbsenceS = 10;  // One whose link was cut is back by then.
+  constexpr double kLongestAbsenceS = 10;  // One whose link was cut is back by then, and one in brief use let go.
   StandBeforeStart(uptime_s);
   const double passed_s = SourceTimeAt(uptime_s) - static_cast<double>(awaited_start_s_);
-  const bool is_for_nobody = !has_modules && passed_s > kLongestAbsenceS;
+  const bool is_for_nobody = !expects_modules && passed_s > kLongestAbsenceS;
   if (awaited_start_s_ == 0 || (uptime_s < planned_uptime_s_ + kLongestWaitS && !is_for_nobody)) return;
   JournalError("acqserver: модули не начали работу в назначенное время, все запускаются сразу");
   info_.gps_sync_enabled = 0;

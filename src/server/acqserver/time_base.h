@@ -74,8 +74,9 @@ class TimeBase {
 
   /// Until the planned start has come, channel time stands just before it, also while the modules are held.
   void StandBeforeStart(double uptime_s);
-  /// When the start never comes, another one is due. Where there is no module that is known soon after its second.
-  void AwaitBegin(double uptime_s, bool has_modules);
+  /// When the start never comes, another one is due. Where no module is expected to begin that is known soon after its
+  /// second.
+  void AwaitBegin(double uptime_s, bool expects_modules);
   /// The modules have begun: from now on the source's time is known.
   void NoteBegin(const TimedBegin& begin);
 

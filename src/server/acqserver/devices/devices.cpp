@@ -470,6 +470,13 @@ std::optional<TimedBegin> Devices::TimedModulesBegan() const {
   return timed_start_ ? timed_start_->Result(UptimeSeconds()) : std::nullopt;
 }
 
+bool Devices::ExpectsBegin() const {
+  const auto may_begin = [this](const Module& module) {
+    return timed_start_->Awaits(module) && (module.info.exclusive == 0 || module.info.adc_running != 0);
+  };
+  return timed_start_->HasCome() || std::ranges::any_of(modules_.adc, may_begin);
+}
+
 void Devices::Stop() {
   sensor_watcher_.Watch({});
   if (std::exchange(running_, false)) {

@@ -63,6 +63,8 @@ class Devices {
   /// How a start with `start_ticks` went, as soon as that is known.
   std::optional<TimedBegin> TimedModulesBegan() const;
   bool AwaitsBegin() const { return timed_start_.has_value(); }
+  /// Whether modules may still begin at that time. One that somebody holds exclusively stands until it is let go.
+  bool ExpectsBegin() const;
   bool ObservesBegin() const { return timed_start_ && timed_start_->HasCome(); }
   /// Their samples get the time at which each of them really begins.
   void StartFollowers(const TimeByUptime& time_at);

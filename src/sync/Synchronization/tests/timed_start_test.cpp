@@ -327,6 +327,28 @@ TEST_F(TwoClocks, TimeGoesOnSoonAfterAStartForWhichNoInputsWait) {
   EXPECT_EQ(test::CountInJournal("уже прошло"), 0);
 }
 
+TEST_F(TwoClocks, TimeGoesOnSoonAfterAStartForWhichOnlyAHeldModuleWouldWait) {
+  constexpr int kReceiver = 0;
+  const auto stands = [] {
+    int running = 1;
+    return qxadc::AdcGetStart(17, kReceiver, &running) == qxadc::kOk && running == 0;
+  };
+  ASSERT_EQ(qxadc::QxOpen(17, kReceiver), qxadc::kOk);
+  client_->Stop();
+  ASSERT_TRUE(WaitFor(stands));
+  ASSERT_EQ(qxadc::QxExclusive1Open(17, kReceiver), qxadc::kOk);
+  client_->Start();
+  client_->ReadNext(1, 1);
+  const double start_s = std::ceil(SourceTimeAt(test::TraceClock())) + 2;
+  client_->SetStartUTCTime(start_s);
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() == start_s; }));
+  EXPECT_TRUE(WaitFor([&] { return client_->CurrentTime(1) > 0.5; }, std::chrono::seconds(30)));
+  ASSERT_EQ(qxadc::QxExclusive1Close(17, kReceiver) | qxadc::QxClose(17, kReceiver), qxadc::kOk);
+  client_->ReadNext(kReceiver, 1);
+  names_time_ = false;
+  ExpectOneTime("it was let go");
+}
+
 TEST_F(TwoClocks, BeginAtTheComputersTimeWhereNoneHasAReceiverAndSomebodyHoldsOne) {
   constexpr int kHeld = 1;
   receiver_ahead_s_ = 0;
