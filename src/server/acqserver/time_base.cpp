@@ -16,6 +16,9 @@ constexpr std::uint64_t kLatestGpsTimeS = std::uint64_t{1} << 37;
 /// Stands for the number of satellites when a client gave the start time itself.
 constexpr std::int32_t kTimeWasGiven = 256;
 
+/// By so much a receiver seems to be behind a computer whose clock is right: its time takes that long to arrive.
+constexpr double kLongestSentenceS = 0.5;
+
 /// The modules must hear of a start at least so long before it.
 constexpr double kLeastNoticeS = 0.5;
 
@@ -96,6 +99,11 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source, const std::function
 
   plan_ = {};
   if (start_s != 0) plan_.start_ticks = (start_s + kSecondsFrom1601To1970) * kTicksPerSecond;
+  // Without a source the modules wait by the computer's clock, while the time may be that of a receiver elsewhere.
+  const double clock_ahead_s = has_source ? 0 : ComputerTimeAt(uptime_s) - now_s;
+  if (start_s != 0 && std::abs(clock_ahead_s) > kLongestSentenceS) {
+    plan_.start_ticks += std::llround(clock_ahead_s * kTicksPerSecond);
+  }
   plan_.moves_time_zero = !has_time_zero || (start_s != 0 && moves_to_start);
   if (plan_.moves_time_zero) {
     forget_samples();
@@ -220,10 +228,13 @@ double TimeBase::Now() const {
   return ChannelTimeAt(UptimeSeconds());
 }
 
+double TimeBase::ComputerTimeAt(double uptime_s) {
+  return static_cast<double>(QDateTime::currentMSecsSinceEpoch()) / 1000 - (UptimeSeconds() - uptime_s);
+}
+
 double TimeBase::SourceTimeAt(double uptime_s) const {
   if (source_offset_s_) return uptime_s + *source_offset_s_;
-  const double shift_s = info_.gps_satellites > 0 ? info_.gps_shift_s.Load() : 0;
-  return static_cast<double>(QDateTime::currentMSecsSinceEpoch()) / 1000 - shift_s - (UptimeSeconds() - uptime_s);
+  return ComputerTimeAt(uptime_s) - (info_.gps_satellites > 0 ? info_.gps_shift_s.Load() : 0);
 }
 
 void TimeBase::SetTimeZero(double since_1970_s, double uptime_s) {

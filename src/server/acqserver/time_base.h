@@ -99,7 +99,8 @@ class TimeBase {
   void EndRequest();
   bool AwaitsTimeZero() const { return plan_.moves_time_zero && awaited_start_s_ != 0; }
   bool IsGpsUsable() const { return info_.gps_sync_enabled != 0 && info_.gps_satellites > 0; }
-  /// Since 1970.
+  /// These are since 1970.
+  static double ComputerTimeAt(double uptime_s);
   double SourceTimeAt(double uptime_s) const;
   void SetTimeZero(double since_1970_s, double uptime_s);
   void CorrectSteadyClock(double gained_s);

@@ -362,6 +362,23 @@ TEST_F(TwoClocks, BeginAtTheComputersTimeWhereNoneHasAReceiverAndSomebodyHoldsOn
   ASSERT_EQ(qxadc::QxExclusive1Close(17, kHeld) | qxadc::QxClose(17, kHeld), qxadc::kOk);
 }
 
+TEST_F(TwoClocks, BeginAtTheReceiversTimeAlsoWhereItsModuleHasNoInputsOn) {
+  constexpr int kReceiver = 0;
+  const test::RigModule receiver{
+      .type = 18, .serial = 3, .rate_hz = 1000, .inputs = {test::Dc(1)}, .more_keys = modules_[0].more_keys};
+  rig_.Rewrite({Module(1, ""), modules_[1], receiver});
+  client_->WaitForChannel("Sig_3_1");
+  ASSERT_EQ(qxadc::QxOpen(receiver.type, kReceiver), qxadc::kOk);
+  ASSERT_EQ(qxadc::QxSetChannelADC(receiver.type, kReceiver, 0), qxadc::kOk);
+  client_->satGPS(8);
+  client_->SetShiftGPS(-kReceiverAheadS);
+  ASSERT_TRUE(WaitFor([&] { return client_->PointAllInfo().Module[2].Info.adc_channel_count == 0; }));
+  StartAtASecond();
+  ExpectOneTime("the timed start");
+  EXPECT_EQ(test::CountInJournal("уже прошло"), 0);
+  EXPECT_EQ(qxadc::QxClose(receiver.type, kReceiver), qxadc::kOk);
+}
+
 TEST_F(TwoClocks, HaveOneTimeAlsoWhereOneIsHeldAndAThirdHasRunAheadOfBoth) {
   constexpr int kHeld = 1;
   rig_.Rewrite(
