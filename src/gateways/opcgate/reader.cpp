@@ -57,6 +57,8 @@ void Reader::Read(ModbusTransfer& transfer) {
     if (!transfer.IsAnswered()) return;
     const bool may_be_copy = NoteReply(transfer) && !is_doubted && clock_.Now() >= next_doubt_;
     if (unanswered_since_) {
+      // A slave that has returned may answer a longer read, which takes less time than to hear out.
+      if (i == 0 && now >= next_longer_read_ && now - *unanswered_since_ > kLongSilence) continue;
       // This may have been for an earlier request, and its own may be lost.
       if (!HearOut() || has_copies) StopIgnoredReads();
       unanswered_since_.reset();

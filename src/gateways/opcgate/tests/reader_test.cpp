@@ -46,6 +46,8 @@ class UnreliableLine : public Reader::Line {
     if (transfer.status == ModbusStatus::kGood && !is_exact) transfer.status = ModbusStatus::kNoReply;
   }
 
+  void BeSilentFor(std::chrono::milliseconds time) { returns_ = clock_.Now() + time; }
+
   bool HearsMore(Reader::Duration patience) override { return !Receive(patience).isEmpty(); }
 
  private:
@@ -54,7 +56,7 @@ class UnreliableLine : public Reader::Line {
 
   void Answer(const ModbusTransfer& request) {
     const bool is_missing = request.start_register + request.register_count > kRegisters;
-    if (Happens(faults_.lost) || (is_missing && behaviour_ == kIgnores)) return;
+    if (clock_.Now() < returns_ || Happens(faults_.lost) || (is_missing && behaviour_ == kIgnores)) return;
     QByteArray reply = QByteArray::fromHex("0103") + static_cast<char>(2 * request.register_count);
     for (int i = 0; i < request.register_count; ++i) {
       (reply += static_cast<char>(request.start_register + i)) +=
@@ -82,6 +84,7 @@ class UnreliableLine : public Reader::Line {
   const Faults faults_;
   std::mt19937 random_;
   platform::Clock::SteadyTime last_;
+  platform::Clock::SteadyTime returns_;
   std::multimap<platform::Clock::SteadyTime, QByteArray> replies_;
 };
 
@@ -123,6 +126,22 @@ TEST(Reader, TakesNoReplyForThatToAnotherReadAndMissesFew) {
         EXPECT_LE(clock.Now() - begin, longest_time);
       }
     }
+  }
+}
+
+TEST(Reader, ASlaveThatReturnsIsReadAtOnceWhicheverRequestItHearsFirst) {
+  for (auto silence = 10000ms; silence < 15000ms; silence += 500ms) {
+    test::FakeClock clock;
+    UnreliableLine line(clock, kReads, {}, 1);
+    Reader reader(line, clock);
+    line.BeSilentFor(silence);
+    const auto begin = clock.Now();
+    ModbusTransfer transfer;
+    while (transfer.status != ModbusStatus::kGood) {
+      transfer = {1, formats::ModbusFunction::kReadHoldingRegisters, 0, 1};
+      reader.Read(transfer);
+    }
+    EXPECT_LE(clock.Now() - begin, silence + 3s);
   }
 }
 
