@@ -52,15 +52,11 @@ void Poller::Work(const std::stop_token& stop, std::promise<void> tried) {
   std::unique_ptr<platform::SerialLine> line = OpenLine(stop);
   has_port_ = line != nullptr;
   tried.set_value();
-  for (; !line && platform::SleepUnlessStopped(kPauseWithoutPort, stop); line = OpenLine(stop)) {
-    const std::lock_guard lock(mutex_);
-    unanswered_ = kFailuresToBad;
-    ShowFailures();
-  }
+  for (; !line && platform::SleepUnlessStopped(kPauseWithoutPort, stop); line = OpenLine(stop)) ShowSilence();
   if (!line) return;
   has_port_ = true;
   unanswered_ = 0;
-  RtuLine rtu_line(*line, node_.speed, stop);
+  RtuLine rtu_line(*line, node_.speed, std::bind_front(&Poller::ShowSilence, this), stop);
   Reader reader(rtu_line, platform::SystemClock());
   while (platform::SleepUnlessStopped(kPauseAfterPass, stop)) {
     has_port_ = line->IsOpen();
@@ -120,6 +116,12 @@ void Poller::Publish(const ReadGroup& group, const formats::ModbusTransfer& repl
     const int value = formats::ReadsBits(reply.function) ? reply.Bit(index) : reply.data[index];
     if (tag.type != TagType::kString) space_.SetValue(path, TagValue(tag.type, value));
   }
+}
+
+void Poller::ShowSilence() {
+  const std::lock_guard lock(mutex_);
+  unanswered_ = kFailuresToBad;
+  ShowFailures();
 }
 
 void Poller::ShowFailures() {

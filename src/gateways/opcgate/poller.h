@@ -42,6 +42,8 @@ class Poller {
   Groups PresentGroups() const;
   void Poll(Reader& reader, const ReadGroup& group, const Groups& plan, const std::stop_token& stop);
   void Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan);
+  /// Of the slave, or for want of a port.
+  void ShowSilence();
   /// To be called with the mutex held.
   void ShowFailures();
 

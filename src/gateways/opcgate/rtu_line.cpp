@@ -14,6 +14,8 @@ using formats::ModbusStatus;
 constexpr int kBitsOfAByte = 11;
 /// Slave, function, byte count and CRC. So long is also a refusal.
 constexpr int kReplyFrameBytes = 5;
+/// Then the slave's tags are no longer good, though it may still answer.
+constexpr auto kShownSilence = 2500ms;
 
 }  // namespace
 
@@ -29,11 +31,16 @@ void RtuLine::Exchange(formats::ModbusTransfer& transfer, Reader::Duration patie
   port_.Read();
   if (!port_.Write({request, request_bytes}, longest_time)) return;
   const QDeadlineTimer deadline(longest_time);
+  const QDeadlineTimer silence(kShownSilence);
   // No line brings the whole answer sooner, and each piece of it would wake the thread.
   platform::SleepUnlessStopped(line_time, stop_);
   QByteArray received;
   while (!formats::ParseRtuReply(received, formats::RtuCarrier::kSerial, transfer)) {
-    const QByteArray piece = port_.Read(1ms * deadline.remainingTime());
+    QByteArray piece = port_.Read(1ms * std::min(silence, deadline).remainingTime());
+    if (piece.isEmpty() && silence.hasExpired() && !deadline.hasExpired()) {
+      show_silence_();
+      piece = port_.Read(1ms * deadline.remainingTime());
+    }
     if (piece.isEmpty()) break;
     received += piece;
   }

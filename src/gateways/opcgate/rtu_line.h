@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "gateways/opcgate/reader.h"
 #include "platform/serial/serial_line.h"
 
@@ -8,8 +10,9 @@ namespace qelora::opcgate {
 /// A serial port on which a slave answers.
 class RtuLine : public Reader::Line {
  public:
-  RtuLine(platform::SerialLine& port, int speed, std::stop_token stop)
-      : port_(port), speed_(speed), stop_(std::move(stop)) {}
+  /// `show_silence` is called when a reply has been awaited for long, and still is.
+  RtuLine(platform::SerialLine& port, int speed, std::function<void()> show_silence, std::stop_token stop)
+      : port_(port), speed_(speed), show_silence_(std::move(show_silence)), stop_(std::move(stop)) {}
 
   /// The transfer's status becomes good only by the whole answer to it.
   void Exchange(formats::ModbusTransfer& transfer, Reader::Duration patience) override;
@@ -20,6 +23,7 @@ class RtuLine : public Reader::Line {
 
   platform::SerialLine& port_;
   const int speed_;
+  const std::function<void()> show_silence_;
   const std::stop_token stop_;
   QByteArray more_;  ///< What has come since the last reply.
 };

@@ -154,6 +154,27 @@ TEST_F(Model, ADeadSlaveTurnsAllItsTagsBadAfterThreeRequests) {
   EXPECT_LE(unanswered, 4);
 }
 
+TEST_F(Model, ASlaveThatDiesAfterALateAnswerIsBadAtItsNextRequest) {
+  std::atomic<bool> is_dead = false;
+  std::atomic<int> requests = 0;
+  const test::SerialPeer peer(
+      "COM3", [&, unsent = QByteArray(), resumes = platform::Clock::SteadyTime()](const QByteArray& request) mutable {
+        const auto now = platform::SystemClock().Now();
+        if (!request.isEmpty() && ++requests == 5) resumes = now + 4s;
+        if (!request.isEmpty() && !is_dead) unsent += ReplyTo(request);
+        return now < resumes ? QByteArray() : std::exchange(unsent, {});
+      });
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  model_.AddTag("N", "T", HoldingRegister(7));
+  ASSERT_TRUE(Shows(model_, "N.T", "1007"));
+  ASSERT_TRUE(Shows(model_, "N.T", "Bad"));
+  ASSERT_TRUE(Shows(model_, "N.T", "1007"));
+  is_dead = true;
+  const int last = requests;
+  ASSERT_TRUE(Shows(model_, "N.T", "Bad"));
+  EXPECT_LE(requests - last, 1);
+}
+
 TEST_F(Model, AnAnswerThatComesTooLateIsNotTakenForThatOfAnotherTag) {
   Slave slave;
   slave.SetRegister(97, 4660);
