@@ -69,7 +69,11 @@ void RowReader::HandOverRest() {
 void RowReader::HandOverLost(const Settings& settings, const frame::ChannelList& channels) {
   const Hold hold(*this);
   if (!recorder_ || is_for_record_ || PlanRecording(settings, channels) == plan_) return;
-  while (std::optional<IntervalPoints> points = recorder_->TakeLost()) {
+  // Another recorder begins no earlier than the rows' present scales.
+  const auto take = [&] {
+    return recorder_->RecordedTime() < rescaled_s_ ? recorder_->TakeRest() : recorder_->TakeLost();
+  };
+  while (std::optional<IntervalPoints> points = take()) {
     NoteRecorded(recorder_->RecordedTime());
     handler_(std::move(*points));
   }

@@ -151,17 +151,23 @@ TEST(Stripchart, TheLastLinesAreLoggedThoughARowIsLate) {
   for (const QString& line : lines) EXPECT_TRUE(std::abs(Cell(line, 0) - 1000) < 1 && line.endsWith("nan"));
 }
 
-TEST(Stripchart, LinesThatWaitForALateRowOutlastARecordATimedStartAndAnotherInterval) {
-  const std::pair<const char*, std::function<void(test::Client&, Program&)>> events[] = {
-      {"record",
+TEST(Stripchart, LinesThatWaitForALateRowOutlastARecordATimedStartAndAnotherIntervalOrSensitivity) {
+  constexpr double kRingOfASecondHz = 200'000;
+  const std::tuple<const char*, double, std::function<void(test::Client&, Program&)>> events[] = {
+      {"record", kRingOfASecondHz,
        [](test::Client&, Program& program) {
          const test::LaggingRecord record(program.port());
          ASSERT_TRUE(WaitFor([&] { return program.channels().IsRecord(); }));
        }},
-      {"timed", [](test::Client& client, Program&) { client.StartAnew(); }},
-      {"interval", [](test::Client&, Program& program) { program.Edit([](Settings& s) { s.interval = 0.2; }); }}};
-  for (const auto& [name, event] : events) {
-    const test::Rig rig({.rate_hz = 200'000, .inputs = {test::Dc(1)}});  // The ring holds a second.
+      {"timed", kRingOfASecondHz, [](test::Client& client, Program&) { client.StartAnew(); }},
+      {"interval", kRingOfASecondHz,
+       [](test::Client&, Program& program) { program.Edit([](Settings& s) { s.interval = 0.2; }); }},
+      {"sensitivity", 25'000, [](test::Client&, Program&) {
+         test::SaveSensors(1, "g", 0.1);
+         ASSERT_TRUE(WaitForLines(25, LogPath("sensitivity.dtu")));
+       }}};
+  for (const auto& [name, rate_hz, event] : events) {
+    const test::Rig rig({.rate_hz = rate_hz, .inputs = {test::Dc(1)}});
     test::Client client;
     const test::Publisher publisher("late", 100);
     const int late = client.WaitForChannel("late");
