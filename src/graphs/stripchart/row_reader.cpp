@@ -63,7 +63,7 @@ void RowReader::ForgetIntervals() {
 
 void RowReader::HandOverRest() {
   if (!recorder_ || (awaits_playback_ && is_for_record_)) return;
-  while (std::optional<IntervalPoints> points = recorder_->TakeRest()) handler_(std::move(*points));
+  while (std::optional<IntervalPoints> points = recorder_->TakeRest()) HandOver(std::move(*points));
 }
 
 void RowReader::HandOverLost(const Settings& settings, const frame::ChannelList& channels) {
@@ -75,7 +75,7 @@ void RowReader::HandOverLost(const Settings& settings, const frame::ChannelList&
   };
   while (std::optional<IntervalPoints> points = take()) {
     NoteRecorded(recorder_->RecordedTime());
-    handler_(std::move(*points));
+    HandOver(std::move(*points));
   }
 }
 
@@ -99,12 +99,13 @@ RowReader::Next RowReader::RunPass() {
   LookAtScales();
   if (AwaitsNewPlan()) return Next::kAfterPollInterval;
   const bool is_behind = recorder_->Advance();
+  advanced_at_ = Clock::now();
   while (std::optional<IntervalPoints> points = recorder_->TakePoints()) {
     NoteRecorded(recorder_->RecordedTime());
     // The rows count from a whole second, and playback may begin within it.
     awaits_playback_ = awaits_playback_ && is_for_record_ &&
                        std::ranges::all_of(points->values, [](float value) { return std::isnan(value); });
-    if (!awaits_playback_) handler_(std::move(*points));
+    if (!awaits_playback_) HandOver(std::move(*points));
   }
   if (is_behind) return Next::kAtOnce;
   Clock::time_point earliest = Clock::time_point::max();
@@ -152,6 +153,12 @@ void RowReader::NoteRecorded(double time_s) {
   // After a seek the rows go on where playback was, until its event arrives.
   constexpr double kPlayedAheadS = 0.2;
   if (!is_for_record_ || time_s < ServerTime() + kPlayedAheadS) recorded_s_ = time_s;
+}
+
+void RowReader::HandOver(IntervalPoints points) {
+  // That can be long ago: without a server there are no passes.
+  points.age_s += std::chrono::duration<double>(Clock::now() - advanced_at_).count();
+  handler_(std::move(points));
 }
 
 std::optional<double> RowReader::NewestTime(int row) {

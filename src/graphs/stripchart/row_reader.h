@@ -44,6 +44,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   void GoOnFrom(double time_s);
   std::optional<double> LiveStart() const { return is_for_record_ ? std::nullopt : std::optional(0.0); }
   void NoteRecorded(double time_s);
+  void HandOver(IntervalPoints points);
 
   void FollowClock(const dataport::ChannelCursor& channel, double newest_s);
   /// By how much the row's channel counts its time ahead of the server's.
@@ -71,6 +72,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   std::vector<RowPlan> met_;                 ///< The rows' plans for their channels as they were at the last look.
   std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
+  Clock::time_point advanced_at_;                ///< When the recorder last did; its points' ages count to then.
   std::vector<frame::BlockForecast> forecasts_;  ///< By row.
 };
 

@@ -185,6 +185,25 @@ TEST(Stripchart, LinesThatWaitForALateRowOutlastARecordATimedStartAndAnotherInte
   }
 }
 
+TEST(Stripchart, LinesThatAreHandedOverLateKeepTheirTimes) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  const test::Publisher publisher("late", 100);
+  const int late = client.WaitForChannel("late");
+  client.WaitSeconds(0, 1);
+  Settings settings;
+  SetRows(settings, {{0, Kind::kDc}, {late, Kind::kDc}}, 0.1);
+  std::vector<double> ages_s;
+  RowReader reader(client, [&](const IntervalPoints& points) { ages_s.push_back(points.age_s); });
+  reader.Start(settings, frame::ChannelList::Read(client));
+  client.WaitSeconds(0, 2);
+  const RowReader::Hold hold(reader);
+  QTest::qWait(3000);
+  reader.HandOverRest();
+  ASSERT_FALSE(ages_s.empty());
+  EXPECT_GE(ages_s.back(), 3);
+}
+
 TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
   for (const auto& [interval_s, count, base] : {std::tuple(0.1, 5, "fast"), {2.0, 1, "slow"}}) {
     const test::Rig rig({.bits = 32, .inputs = {test::Dc(1)}});
