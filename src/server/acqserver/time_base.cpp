@@ -77,6 +77,8 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source, const std::function
   // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.
   const bool moves_to_start = AwaitsTimeZero() || !(resumes && source_offset_s_);
   const bool is_asked = info_.start_utc_time != 0 || IsGpsUsable();
+  // The computer's clock may have been set since it timed a start, and time codes may come from a clock that never was.
+  if (!has_source && !offset_is_sources_ && is_asked && moves_to_start) source_offset_s_.reset();
   if (source_offset_s_ && (!has_time_zero || (is_asked && moves_to_start))) {
     *source_offset_s_ += std::exchange(source_set_s_, 0);
   }
@@ -101,7 +103,7 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source, const std::function
   if (start_s != 0) plan_.start_ticks = (start_s + kSecondsFrom1601To1970) * kTicksPerSecond;
   // Without a source the modules wait by the computer's clock, while the time may be that of a receiver elsewhere.
   const double clock_ahead_s = has_source ? 0 : ComputerTimeAt(uptime_s) - now_s;
-  if (start_s != 0 && std::abs(clock_ahead_s) > kLongestSentenceS) {
+  if (start_s != 0 && (source_offset_s_ || std::abs(clock_ahead_s) > kLongestSentenceS)) {
     plan_.start_ticks += std::llround(clock_ahead_s * kTicksPerSecond);
   }
   plan_.moves_time_zero = !has_time_zero || (start_s != 0 && moves_to_start);
@@ -157,6 +159,7 @@ void TimeBase::NoteBegin(const TimedBegin& begin) {
     }
     return;
   }
+  offset_is_sources_ |= plan_has_source_;
   source_offset_s_ = static_cast<double>(start_s) - begin.uptime_s;
   source_set_s_ = 0;
   ledger_.time_zero_uptime_s = begin.uptime_s - plan_.channel_time_s;
@@ -216,6 +219,7 @@ void TimeBase::ForgetSilentSource(double uptime_s) {
   constexpr double kLongestSilenceS = 3600;  // The steady clock strays by less than half a second.
   if (ledger_.has_outside_time == 0 || uptime_s < heard_uptime_s_ + kLongestSilenceS) return;
   source_offset_s_.reset();
+  offset_is_sources_ = false;
   ledger_.has_outside_time = 0;
 }
 

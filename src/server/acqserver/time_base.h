@@ -108,8 +108,9 @@ class TimeBase {
   ServerInfoS& info_;
   ClientLedger& ledger_;
   std::optional<double> source_offset_s_;
-  double source_set_s_ = 0;    ///< Since then.
-  double heard_uptime_s_ = 0;  ///< When the source last told its time.
+  bool offset_is_sources_ = false;  ///< A source has timed a start itself.
+  double source_set_s_ = 0;         ///< Since then.
+  double heard_uptime_s_ = 0;       ///< When the source last told its time.
   StartPlan plan_;
   std::int64_t awaited_start_s_ = 0;  ///< The planned start, since 1970, while it has not come.
   SourceLag lag_;

@@ -156,6 +156,21 @@ TEST(TimeBase, IsNamedAnewWhereTheSourceIsGoneBeforeItsStart) {
   EXPECT_NEAR(state->info().start_time.InSeconds(), now_s, 1);
 }
 
+TEST(TimeBase, StartsModulesWithoutASourceByTheComputersClockWhateverToldTheTimeBefore) {
+  const auto state = SharedState::Open();
+  state->info().start_time = {};
+  TimeBase base(*state);
+  base.PlanStart(false, false);
+  for (const double after_s : {0.0, 0.2}) base.FollowTimeCodes({.lead_s = 300}, server::UptimeSeconds() + after_s);
+  for (const char* const before : {"codes of a clock that was never set", "the clock before it was set"}) {
+    const std::int64_t start_s = QDateTime::currentSecsSinceEpoch() + 5;
+    state->info().start_utc_time = static_cast<std::uint64_t>(start_s);
+    ASSERT_TRUE(base.GpsAsksForStart());
+    EXPECT_EQ(base.PlanStart(false, false).start_ticks, (start_s + 11'644'473'600) * 10'000'000) << before;
+    base.NoteBegin({.uptime_s = server::UptimeSeconds() + 8});
+  }
+}
+
 TEST(TimeBase, GivesUpAStartThatNeverComes) {
   const auto state = SharedState::Open();
   state->info().start_time = {};
