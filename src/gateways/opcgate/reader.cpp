@@ -180,7 +180,8 @@ void Reader::NoteUnaskedReply() {
 
 void Reader::NoteLateReply(Time asked) {
   const Time now = clock_.Now();
-  latest_reply_ = std::max(now - asked, now < late_until_ ? latest_reply_ : Duration());
+  // On a line that is always slow, one that was much later is forgotten by and by.
+  latest_reply_ = std::max(now - asked, now < late_until_ ? latest_reply_ * 9 / 10 : Duration());
   late_until_ = now + kDistrust;
 }
 

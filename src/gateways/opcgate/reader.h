@@ -48,9 +48,9 @@ class Reader {
   /// Reads what follows, too, so that the reply has a length of its own. The transfer stays pending where the slave
   /// refuses or ignores that.
   void ReadLonger(formats::ModbusTransfer& transfer);
-  /// For a while, if the slave answers others.
+  /// Reads nothing longer for a while if the slave has ignored that, but answers others.
   void StopIgnoredReads();
-  /// Of registers. It is in no reply that may still come.
+  /// A number of registers that no reply has which may still come.
   int FreeLength();
 
   void Exchange(formats::ModbusTransfer& transfer);
@@ -67,9 +67,9 @@ class Reader {
   std::map<std::pair<formats::ModbusFunction, int>, Reply> last_replies_;
 
   std::optional<Time> unanswered_since_;  ///< Replies to requests since then may still come.
-  Duration latest_reply_ = {};            ///< Of those until
-  Time late_until_;                       ///< this time, replies may be late.
-  Time copies_until_;                     ///< Until then they may come twice.
+  Time late_until_;                       ///< Until then, replies may be late.
+  Duration latest_reply_ = {};            ///< How long one has taken, while that lasts.
+  Time copies_until_;                     ///< Until then, replies may come twice.
   Time next_doubt_;
 
   std::array<Time, 32> length_uses_ = {};

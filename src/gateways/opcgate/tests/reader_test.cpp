@@ -129,6 +129,16 @@ TEST(Reader, TakesNoReplyForThatToAnotherReadAndMissesFew) {
   }
 }
 
+TEST(Reader, AwaitsALostReplyOfASlowSlaveNoLongerThanItIsSlow) {
+  for (unsigned seed = 1; seed <= 5; ++seed) {
+    test::FakeClock clock;
+    const auto begin = clock.Now();
+    UnreliableLine line(clock, kReads, {.lost = 40, .least_ms = 800}, seed);
+    EXPECT_GE(CountGoodReads(line, clock, kRegisters), 930);
+    EXPECT_LE(clock.Now() - begin, 900s);
+  }
+}
+
 TEST(Reader, ASlaveThatReturnsIsReadAtOnceWhicheverRequestItHearsFirst) {
   for (auto silence = 10000ms; silence < 15000ms; silence += 500ms) {
     test::FakeClock clock;
