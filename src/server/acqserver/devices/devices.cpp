@@ -222,6 +222,8 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     if (run.follows) QxSetStartTime(module.type, module.dsp, 0, 0);
   }
   timed_start_.reset();
+  const bool joins_some =
+      std::ranges::any_of(modules_.adc, [](const Module& module) { return module.info.adc_running; });
   // They begin one after the other, and on a busy computer what passes between two can be long.
   std::optional<StartMoment> first;
   double last_told_s = 0;
@@ -237,12 +239,11 @@ double Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     if (!first) {
       first = told;
       const double start_s = UptimeAt(told) - prepared_s_;
-      if (start_s <= kSlowS) {
-        usual_start_s_ = start_s;
-      } else {
-        // Those that ran already have been joined as before a usual start.
-        all_late_s = Delay(standing, start_s - usual_start_s_);
-      }
+      // Those that ran already have been joined as before a usual start.
+      const double late_s = start_s - usual_start_s_;
+      if (start_s > kSlowS || (joins_some && late_s > kNoticeableS)) all_late_s = Delay(standing, late_s);
+      // That of a busy moment is none.
+      if (start_s <= kSlowS) usual_start_s_ = std::min(start_s, usual_start_s_ + kNoticeableS);
     }
     const std::chrono::duration<double> late = told - *first;
     if (late.count() > kNoticeableS) Delay(began, late.count());
