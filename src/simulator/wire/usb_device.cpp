@@ -24,7 +24,7 @@ UsbDevice::UsbDevice(const ModuleSpec& spec)
 
 void UsbDevice::SetSurroundings(const Surroundings& surroundings) {
   const std::scoped_lock lock(work_mutex_);
-  firmware_.Advance(Instant::Now());
+  Advance();
   firmware_.SetSurroundings(surroundings);
 }
 
@@ -33,6 +33,7 @@ bool UsbDevice::Submit(Pipe pipe, usb::Transfer& transfer) {
   auto& waiting = EndpointOf(pipe).waiting;
   waiting.push_back(&transfer);
   if (waiting.size() > 1) return true;  // The first is still waiting for data or room.
+  if (pipe == Pipe::kCommandOut) commanded_at_ = Instant::Now();
   has_news_ = true;
   submitted_.notify_one();
   return true;
@@ -48,8 +49,8 @@ void UsbDevice::Cancel(Pipe pipe) {
 void UsbDevice::Run(const std::stop_token& stop) {
   while (!stop.stop_requested()) {
     std::unique_lock work(work_mutex_);
-    firmware_.Advance(Instant::Now());
-    for (const Pipe pipe : usb::kPipes) Serve(pipe);
+    Advance();
+    for (const Pipe pipe : {Pipe::kCommandIn, Pipe::kAdc, Pipe::kDac}) Serve(pipe);
     Load(Pipe::kCommandIn);
     const auto tick = replies_.empty() ? firmware_.Tick() : kTickWhileReplying;
     work.unlock();
@@ -59,12 +60,25 @@ void UsbDevice::Run(const std::stop_token& stop) {
   }
 }
 
+void UsbDevice::Advance() {
+  const Instant now = Instant::Now();  // A command that has yet to come is later.
+  std::unique_lock queue(queue_mutex_);
+  const std::optional<Instant> commanded_at = std::exchange(commanded_at_, std::nullopt);
+  queue.unlock();
+  firmware_.Advance(commanded_at.value_or(now));
+  if (commanded_at) ServeFirst(Pipe::kCommandOut);
+}
+
 void UsbDevice::Serve(Pipe pipe) {
+  while (ServeFirst(pipe)) continue;
+}
+
+bool UsbDevice::ServeFirst(Pipe pipe) {
   const bool is_in = pipe == Pipe::kCommandIn || pipe == Pipe::kAdc;
-  while (const usb::Transfer* const transfer = First(pipe)) {
-    if (!(is_in ? Fill(pipe, transfer->bytes) : Empty(pipe, transfer->bytes))) return;
-    EndFirst(pipe, usb::Outcome::kDone);
-  }
+  const usb::Transfer* const transfer = First(pipe);
+  if (!transfer || !(is_in ? Fill(pipe, transfer->bytes) : Empty(pipe, transfer->bytes))) return false;
+  EndFirst(pipe, usb::Outcome::kDone);
+  return true;
 }
 
 bool UsbDevice::Fill(Pipe pipe, std::span<std::uint8_t> bytes) {
@@ -155,6 +169,7 @@ void UsbDevice::EndFirst(Pipe pipe, usb::Outcome outcome) {
   std::unique_lock lock(queue_mutex_);
   const usb::Transfer* const transfer = endpoint.waiting.front();
   endpoint.waiting.pop_front();
+  if (pipe == Pipe::kCommandOut && !endpoint.waiting.empty()) commanded_at_ = Instant::Now();
   lock.unlock();
   transfer->on_end(outcome, std::exchange(endpoint.moved, 0));
 }

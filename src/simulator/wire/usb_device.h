@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 #include "drivers/usb/blocks.h"
@@ -47,7 +48,11 @@ class UsbDevice : public drivers::usb::Device {
 
   Endpoint& EndpointOf(Pipe pipe) { return endpoints_[static_cast<int>(pipe)]; }
   void Run(const std::stop_token& stop);
+  /// Runs the firmware up to now, or to the next command: it obeys at once, however late this device's thread is.
+  void Advance();
   void Serve(Pipe pipe);
+  /// Returns whether the first transfer that waits is done.
+  bool ServeFirst(Pipe pipe);
   /// Each goes on with the first transfer as far as it can, and returns whether that is done.
   bool Fill(Pipe pipe, std::span<std::uint8_t> bytes);
   bool Empty(Pipe pipe, std::span<const std::uint8_t> bytes);
@@ -67,6 +72,7 @@ class UsbDevice : public drivers::usb::Device {
 
   std::mutex queue_mutex_;
   std::condition_variable_any submitted_;
+  std::optional<Instant> commanded_at_;  ///< When the next command has come.
   bool has_news_ = false;
   std::jthread thread_;
 };
