@@ -42,7 +42,8 @@ MainDialog::MainDialog(const platform::Clock& clock)
     : Instrument(kProgram),
       recording_(LogFolder(), clock),
       row_reader_(port(), [this, dates = PointDates(clock)](IntervalPoints points) mutable {
-        points_.Post({dates.Next(points.age_s), std::move(points.values)});
+        const auto age = std::chrono::duration_cast<SteadyClock::duration>(std::chrono::duration<double>(points.age_s));
+        points_.Post({{dates.Next(points.age_s), std::move(points.values)}, SteadyClock::now() - age});
       }) {
   constexpr std::chrono::seconds kModifyDelay{1};
   auto* layout = new QHBoxLayout(this);
@@ -73,7 +74,7 @@ QWidget* MainDialog::NewControls() {
     return button;
   };
   add_button("parameters", "Параметры", "Диалог настроек программы", [this] { OpenParameters(); });
-  stop_ = add_button("stop", "Стоп", "Включить запись данных", [this] { SetDrawing(!is_drawing_); });
+  stop_ = add_button("stop", "Стоп", "Включить запись данных", [this] { SetDrawing(!IsDrawing()); });
   add_button("save", "Запись", "Запись данных в файл", [this] { AskAndSave(); });
   add_button("table", "Таблица", "Отображение таблицы текущих значений",
              [this] { Edit([](Settings& s) { s.table_shown = !s.table_shown; }); });
@@ -195,7 +196,7 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 void MainDialog::Export() {
-  if (!is_drawing_) return;
+  if (!IsDrawing()) return;
   const std::vector<float> values = remote_.Export(settings(), recording_.history());
   if (!values.empty()) unit().SendResults(values);
 }
@@ -209,15 +210,19 @@ void MainDialog::OnClosing() {
 // Recording -----------------------------------------------------------------------------------------------------------
 
 void MainDialog::SetDrawing(bool is_drawing) {
-  points_.Flush();
-  is_drawing_ = is_drawing;
+  if (is_drawing != IsDrawing()) switched_.push_back(SteadyClock::now());
   stop_->setText(is_drawing ? "Стоп" : "Старт");
 }
 
-void MainDialog::Record(const Point& point) {
-  if (!is_drawing_) return;
-  recording_.Append(point);
-  table_->ShowValues(point.values);
+bool MainDialog::IsDrawing(SteadyClock::time_point at) const {
+  return (std::ranges::upper_bound(switched_, at) - switched_.begin()) % 2 == 0;
+}
+
+void MainDialog::Record(const MeasuredPoint& measured) {
+  // A point that waited for a late row may be from before a stop or a start.
+  if (!IsDrawing(measured.at)) return;
+  recording_.Append(measured.point);
+  table_->ShowValues(measured.point.values);
 }
 
 void MainDialog::ShowHistory() {

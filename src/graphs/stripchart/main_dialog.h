@@ -4,6 +4,8 @@
 #include <QDoubleSpinBox>
 #include <QPushButton>
 #include <QTimer>
+#include <chrono>
+#include <vector>
 
 #include "frame/instrument.h"
 #include "graphs/stripchart/known_channels.h"
@@ -23,6 +25,12 @@ class MainDialog : public frame::Instrument<Settings> {
   const Recording& recording() const { return recording_; }
 
  private:
+  using SteadyClock = std::chrono::steady_clock;
+  struct MeasuredPoint {
+    Point point;
+    SteadyClock::time_point at;  ///< Where its interval ended.
+  };
+
   QWidget* NewControls();
 
   void Validate(Settings& settings) const override;
@@ -39,7 +47,8 @@ class MainDialog : public frame::Instrument<Settings> {
 
   void StartAnew();
   void SetDrawing(bool is_drawing);
-  void Record(const Point& point);
+  bool IsDrawing(SteadyClock::time_point at = SteadyClock::now()) const;
+  void Record(const MeasuredPoint& measured);
   void ShowHistory();
   void FollowTime();
   void KeepLogName(const LogName& name);
@@ -51,7 +60,7 @@ class MainDialog : public frame::Instrument<Settings> {
   PerRow<frame::AwaitedChannel> measured_;
   Recording recording_;
   Remote remote_;
-  bool is_drawing_ = true;
+  std::vector<SteadyClock::time_point> switched_;  ///< When drawing was stopped and resumed, in turn.
 
   StripView* chart_ = new StripView(recording_.history());
   CAllTable* table_ = new CAllTable(port());
@@ -62,7 +71,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   QTimer modify_delay_;
   QTimer export_timer_;
-  frame::ResultQueue<Point> points_{frame::Delivery::kEvery, this, &MainDialog::Record};
+  frame::ResultQueue<MeasuredPoint> points_{frame::Delivery::kEvery, this, &MainDialog::Record};
   RowReader row_reader_;
 };
 

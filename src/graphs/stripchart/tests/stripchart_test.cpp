@@ -204,6 +204,38 @@ TEST(Stripchart, LinesThatAreHandedOverLateKeepTheirTimes) {
   EXPECT_GE(ages_s.back(), 3);
 }
 
+TEST(Stripchart, StopAndStartActOnWhatIsMeasuredFromThenOnAlsoBesideALateRow) {
+  constexpr double kLateS = 3;
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  const test::LivePublisher publisher(
+      "time", 100, [](std::int64_t n) { return static_cast<float>(n / 100.0 - kLateS); }, "s", -kLateS);
+  const int late = client.WaitForChannel("time");
+  client.WaitSeconds(0, kLateS + 1);
+  Program program;
+  program.Edit([&](Settings& s) { SetRows(s, {{0, Kind::kDc}, {late, Kind::kDc}}, 0.1); });
+  const auto switch_after = [&](double seconds) {
+    client.WaitSeconds(0, seconds);
+    Click(Control(program, "stop"));
+    return client.WorkingTime();
+  };
+  const double stopped_s = switch_after(4), started_s = switch_after(2);
+  ASSERT_TRUE(WaitFor([&] {
+    const QStringList lines = DataLines();
+    return !lines.empty() && Cell(lines.back(), 1) > started_s + 1;
+  }));
+  int before = 0, between = 0, after = 0;
+  for (const QString& line : DataLines()) {
+    const double time_s = Cell(line, 1);
+    before += time_s > stopped_s - kLateS && time_s < stopped_s;
+    between += time_s > stopped_s + 0.2 && time_s < started_s - 0.2;
+    after += time_s > started_s && time_s < started_s + 1;
+  }
+  EXPECT_GE(before, 27);
+  EXPECT_EQ(between, 0);
+  EXPECT_GE(after, 9);
+}
+
 TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
   for (const auto& [interval_s, count, base] : {std::tuple(0.1, 5, "fast"), {2.0, 1, "slow"}}) {
     const test::Rig rig({.bits = 32, .inputs = {test::Dc(1)}});
