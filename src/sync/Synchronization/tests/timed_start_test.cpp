@@ -422,6 +422,7 @@ TEST_F(TwoClocks, HaveOneTimeAlsoWhereOneOrBothCannotWaitForAStart) {
     client_->WaitForChannel("Demo 1");
     rig_.Rewrite({first, second});
     client_->WaitForNoChannel("Demo 1");
+    ASSERT_TRUE(WaitFor([&] { return client_->Kind(1) == dataport::ChannelKind::kAdc; }));
     client_->ReadNext(1, 1);
     StartAtASecond();
     ExpectOneTime("the timed start", 0.01);
