@@ -78,7 +78,10 @@ QWidget* MainDialog::NewControls() {
   add_button("save", "Запись", "Запись данных в файл", [this] { AskAndSave(); });
   add_button("table", "Таблица", "Отображение таблицы текущих значений",
              [this] { Edit([](Settings& s) { s.table_shown = !s.table_shown; }); });
-  add_button("reset", "Сброс", "", [this] { recording_.Reset(); });
+  add_button("reset", "Сброс", "", [this] {
+    reset_ = SteadyClock::now();
+    recording_.Reset();
+  });
 
   position_ = new PositionBox;
   connect(relative_, &QCheckBox::clicked, this, [this](bool on) { Edit([&](Settings& s) { s.relative_time = on; }); });
@@ -219,8 +222,9 @@ bool MainDialog::IsDrawing(SteadyClock::time_point at) const {
 }
 
 void MainDialog::Record(const MeasuredPoint& measured) {
-  // A point that waited for a late row may be from before a stop or a start.
+  // A point that waited for a late row may be from before a stop, a start or a reset.
   if (!IsDrawing(measured.at)) return;
+  if (measured.at < reset_) return recording_.AppendToLogOnly(measured.point);
   recording_.Append(measured.point);
   table_->ShowValues(measured.point.values);
 }

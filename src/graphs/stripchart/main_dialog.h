@@ -61,6 +61,7 @@ class MainDialog : public frame::Instrument<Settings> {
   Recording recording_;
   Remote remote_;
   std::vector<SteadyClock::time_point> switched_;  ///< When drawing was stopped and resumed, in turn.
+  SteadyClock::time_point reset_;
 
   StripView* chart_ = new StripView(recording_.history());
   CAllTable* table_ = new CAllTable(port());

@@ -65,16 +65,20 @@ void Recording::Configure(const Settings& settings, const frame::ChannelList& ch
 
 void Recording::Append(const Point& point) {
   history_.Append(point);
-  ++appended_;
-  (is_logging_ ? logged_time_ : elapsed_) += header_->interval;
-  if (is_logging_) {
-    log_thread_.Add([this, line = Line{header_, point, appended_}] {
-      waiting_lines_.push_back(line);
-      if (std::ssize(waiting_lines_) > kMostWaitingLines) waiting_lines_.pop_front();
-      WriteWaitingLines();
-    });
-  }
+  if (!is_logging_) elapsed_ += header_->interval;
+  AppendToLogOnly(point);
   emit HistoryChanged();
+}
+
+void Recording::AppendToLogOnly(const Point& point) {
+  ++appended_;
+  if (!is_logging_) return;
+  logged_time_ += header_->interval;
+  log_thread_.Add([this, line = Line{header_, point, appended_}] {
+    waiting_lines_.push_back(line);
+    if (std::ssize(waiting_lines_) > kMostWaitingLines) waiting_lines_.pop_front();
+    WriteWaitingLines();
+  });
 }
 
 void Recording::Reset() {

@@ -38,6 +38,8 @@ class Recording : public QObject {
   /// The points that follow have these rows.
   void Configure(const Settings& settings, const frame::ChannelList& channels);
   void Append(const Point& point);
+  /// For a point from before the last reset.
+  void AppendToLogOnly(const Point& point);
   /// Zeroes the history and the relative time.
   void Reset();
   void SaveSnapshot(const QString& path, bool has_dates);

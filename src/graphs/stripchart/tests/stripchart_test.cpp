@@ -204,7 +204,7 @@ TEST(Stripchart, LinesThatAreHandedOverLateKeepTheirTimes) {
   EXPECT_GE(ages_s.back(), 3);
 }
 
-TEST(Stripchart, StopAndStartActOnWhatIsMeasuredFromThenOnAlsoBesideALateRow) {
+TEST(Stripchart, StopStartAndResetActOnWhatIsMeasuredFromThenOnAlsoBesideALateRow) {
   constexpr double kLateS = 3;
   const test::Rig rig({.inputs = {test::Dc(1)}});
   test::Client client;
@@ -234,6 +234,18 @@ TEST(Stripchart, StopAndStartActOnWhatIsMeasuredFromThenOnAlsoBesideALateRow) {
   EXPECT_GE(before, 27);
   EXPECT_EQ(between, 0);
   EXPECT_GE(after, 9);
+
+  Click(Control(program, "reset"));
+  const double reset_s = client.WorkingTime();
+  const History& history = program.recording().history();
+  ASSERT_TRUE(WaitFor([&] { return history.Filled() > 0; }));
+  EXPECT_GT(history.Value(1, history.Length() - 1), reset_s - 0.2);
+  ASSERT_TRUE(WaitFor([&] { return Cell(DataLines().back(), 1) > reset_s + 0.5; }));
+  const auto is_before_reset = [&](const QString& line) {
+    const double time_s = Cell(line, 1);
+    return time_s > reset_s - 2 && time_s < reset_s;
+  };
+  EXPECT_GE(std::ranges::count_if(DataLines(), is_before_reset), 19) << "the log has them all the same";
 }
 
 TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
