@@ -253,8 +253,14 @@ TEST_F(Netpublish, ThePanelMeansTheLiveChannelsAlsoWhileARecordPlays) {
   ASSERT_EQ(panel.SendSettings(own), 1);
   EXPECT_EQ(panel.RequestSettings().data, own);
 
+  rig_->UnplugAll();
+  client_->WaitForChannel("Demo 1");
+  RunEventsFor(2s);
+  rig_->Rewrite({{.inputs = {Dc(1), Dc(2), Dc(3), Dc(4)}, .channels = {{"a"}, {"b"}, {"c"}, {"d"}}}});
+  client_->WaitForChannel("d");
+  ASSERT_TRUE(peer_.Sees("r.names == ['b', 'd']"));
   const LaggingRecord record(*client_);
-  ASSERT_TRUE(peer_.Sees("r.names == ['Tone2']"));
+  ASSERT_TRUE(peer_.Sees("r.names == ['Tone2']")) << qPrintable(peer_.Run("r.names"));
   send("\1\0\1\0");
   EXPECT_TRUE(peer_.Sees("r.names == ['Tone1']"));
   leave();

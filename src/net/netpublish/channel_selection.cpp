@@ -65,6 +65,8 @@ void ChannelSelection::Meet(bool only_inputs) {
     // Also when its program has been started again: a twin that comes from now on does not take its place.
     const auto place = dataport::Locate(choice.ref, static_cast<int>(listed.size()), ref_of, departures);
     if (place) choice.ref = listed[*place];
+    // Whatever has come to the place of one that is away, such as a module to the demonstration's, is chosen by itself.
+    if (choice.ref != ChannelRef()) choice.place = place.value_or(kSentButAway);
   }
   const std::vector<Choice> known = choices_;
   for (int place = 0; place < std::ssize(listed); ++place) {
@@ -169,9 +171,12 @@ std::vector<int> ChannelSelection::Channels() const {
 }
 
 std::optional<int> ChannelSelection::IndexOf(const Choice& choice) const {
-  const bool is_played = port_.IsPlayed(choice.place);
-  const bool is_in_place = choice.ref == ChannelRef() || port_.Ref(choice.place) == choice.ref;
-  return is_played || is_in_place ? choice.place : port_.Locate(choice.ref);
+  if (port_.IsPlayed(choice.place) || choice.ref == ChannelRef() || port_.Ref(choice.place) == choice.ref) {
+    return choice.place;
+  }
+  // A record's identities are numbers that others may bear, too.
+  const std::optional<int> place = port_.Locate(choice.ref);
+  return place && port_.IsPlayed(*place) ? std::nullopt : place;
 }
 
 std::optional<int> ChannelSelection::LivePlaceOf(const Choice& choice) const {

@@ -38,7 +38,7 @@ class ChannelSelection {
 
  private:
   struct Choice {
-    int place = -1;            ///< Where it was made; a record's channel there stands for it.
+    int place = -1;            ///< In the live list; a record's channel there stands for it.
     dataport::ChannelRef ref;  ///< Blank until the record has ended in which a block without identities was loaded.
     bool is_sent = false;
   };
