@@ -65,8 +65,12 @@ void ChannelSelection::Meet(bool only_inputs) {
     // Also when its program has been started again: a twin that comes from now on does not take its place.
     const auto place = dataport::Locate(choice.ref, static_cast<int>(listed.size()), ref_of, departures);
     if (place) choice.ref = listed[*place];
-    // Whatever has come to the place of one that is away, such as a module to the demonstration's, is chosen by itself.
-    if (choice.ref != ChannelRef()) choice.place = place.value_or(kSentButAway);
+    if (place) {
+      choice.place = *place;
+    } else if (choice.place < std::ssize(listed)) {
+      // Whatever has come there since, such as a module in place of the demonstration, is chosen by itself.
+      choice.place = kSentButAway;
+    }
   }
   const std::vector<Choice> known = choices_;
   for (int place = 0; place < std::ssize(listed); ++place) {

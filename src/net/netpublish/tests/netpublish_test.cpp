@@ -4,8 +4,10 @@
 #include "net/netpublish/senders.h"
 #include "net/netpublish/session.h"
 #include "platform/program.h"
+#include "platform/text.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/home.h"
 #include "support/instrument/lagging_record.h"
 #include "support/rig.h"
 #include "support/wait.h"
@@ -161,6 +163,28 @@ TEST(ChannelSelection, AChannelBeyondThoseThatCanBeUntickedIsSentOnceItStandsAmo
   for (const ChannelSelection* selection : {&unticked, &of_old_file}) {
     EXPECT_EQ(selection->Channels(), std::vector{net::kMostChannels - 1});
   }
+}
+
+TEST(ChannelSelection, ThoseOfAnAbsentModuleStandForARecordsChannelsInTheirPlaces) {
+  const test::Rig rig({.inputs = {test::Dc(1), test::Dc(1), test::Dc(1), test::Dc(1)}});
+  test::Client client;
+  client.WaitForChannel("Sig_1_4");
+  ChannelSelection selection(client);
+  selection.Load({}, 0, {});
+  rig.UnplugAll();
+  client.WaitForChannel("Demo 1");
+  selection.MeetNewcomers();
+
+  for (int channel = 1; channel <= 4; ++channel) {
+    const QString stem = test::ScratchPath(QString("record/sig000%1").arg(channel));
+    test::WriteFile(stem + ".anp",
+                    QString("R%1\nFRQ 1000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001\n").arg(channel).toUtf8());
+    test::WriteFile(stem + ".ana", QByteArray(4000, '\0'));
+  }
+  ASSERT_TRUE(platform::WritePathField(client.PointAllInfo().ReaderFolder, test::ScratchPath("record/")));
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kEnter;
+  client.WaitForChannel("R4");
+  EXPECT_EQ(selection.Channels(), (std::vector{0, 1, 2, 3}));
 }
 
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
