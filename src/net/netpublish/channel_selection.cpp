@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "server/shared/ring_layout.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::netpublish {
 namespace {
@@ -65,12 +66,6 @@ void ChannelSelection::Meet(bool only_inputs) {
     // Also when its program has been started again: a twin that comes from now on does not take its place.
     const auto place = dataport::Locate(choice.ref, static_cast<int>(listed.size()), ref_of, departures);
     if (place) choice.ref = listed[*place];
-    if (place) {
-      choice.place = *place;
-    } else if (choice.place < std::ssize(listed)) {
-      // Whatever has come there since, such as a module in place of the demonstration, is chosen by itself.
-      choice.place = kSentButAway;
-    }
   }
   const std::vector<Choice> known = choices_;
   for (int place = 0; place < std::ssize(listed); ++place) {
@@ -82,6 +77,16 @@ void ChannelSelection::Meet(bool only_inputs) {
     constexpr int kFirstOutput = 100;
     const bool is_input = module_type >= 0 && module_type < kFirstOutput;
     choices_.push_back({place, listed[place], module_type != 1 && module_type != 2 && (is_input || !only_inputs)});
+  }
+  const server::ServerInfoS& server = port_.PointAllInfo();
+  live_inputs_ = server.DemoMode != 0 ? 0 : std::min<int>(server.adc_channel_count, std::ssize(listed));
+  NoteSentInputs();
+}
+
+void ChannelSelection::NoteSentInputs() {
+  for (int place = 0; place < std::min(live_inputs_, net::kMostChannels); ++place) {
+    sent_inputs_[place] = std::ranges::any_of(
+        choices_, [&](const Choice& choice) { return choice.is_sent && choice.ref == live_[place]; });
   }
 }
 
@@ -117,6 +122,7 @@ void ChannelSelection::Select(const Selection& selected, const std::vector<Chann
   for (int place = 0; place < std::min<int>(std::ssize(shown), net::kMostChannels); ++place) {
     choices_.push_back({place, shown[place], selected[place] != 0});
   }
+  NoteSentInputs();
 }
 
 void ChannelSelection::ForgetRecord() {
@@ -132,6 +138,9 @@ Selection ChannelSelection::Selected() const {
     for (const Choice& choice : choices_) {
       if (!choice.is_sent) continue;
       if (const auto index = IndexOf(choice); index && *index < net::kMostChannels) selected[*index] = 1;
+    }
+    for (int place = 0; place < net::kMostChannels && port_.IsPlayed(place); ++place) {
+      if (sent_inputs_[place]) selected[place] = *sent_inputs_[place];
     }
     return selected;
   });
@@ -163,6 +172,7 @@ void ChannelSelection::SelectLive(const Selection& selected) {
     }
     if (!is_known && is_sent) choices_.push_back({place, live_[place], true});
   }
+  NoteSentInputs();
 }
 
 std::vector<int> ChannelSelection::Channels() const {

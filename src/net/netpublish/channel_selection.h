@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -38,13 +39,14 @@ class ChannelSelection {
 
  private:
   struct Choice {
-    int place = -1;            ///< In the live list; a record's channel there stands for it.
+    int place = -1;            ///< Where it was made.
     dataport::ChannelRef ref;  ///< Blank until the record has ended in which a block without identities was loaded.
     bool is_sent = false;
   };
 
   bool IsPlaying() const { return port_.IsPlayed(0); }
   void Meet(bool only_inputs);
+  void NoteSentInputs();
   std::optional<int> IndexOf(const Choice& choice) const;
   std::optional<int> LivePlaceOf(const Choice& choice) const;
 
@@ -52,6 +54,10 @@ class ChannelSelection {
   mutable std::mutex mutex_;
   std::vector<Choice> choices_;
   std::vector<dataport::ChannelRef> live_;  ///< The live list as far as it is known while a record plays.
+  int live_inputs_ = 0;                     ///< Those of modules, which stand first in it.
+  /// Whether the last module's input at each place was sent: a record's channel there stands for it. Where none has
+  /// been, that stands for all that was chosen there.
+  std::array<std::optional<bool>, net::kMostChannels> sent_inputs_;
   std::optional<Selection> selected_in_record_;
 };
 

@@ -165,12 +165,18 @@ TEST(ChannelSelection, AChannelBeyondThoseThatCanBeUntickedIsSentOnceItStandsAmo
   }
 }
 
-TEST(ChannelSelection, ThoseOfAnAbsentModuleStandForARecordsChannelsInTheirPlaces) {
-  const test::Rig rig({.inputs = {test::Dc(1), test::Dc(1), test::Dc(1), test::Dc(1)}});
+TEST(ChannelSelection, TheLastInputsAtTheirPlacesStandForARecordsChannelsAlsoWhenTheirModulesAreAway) {
+  const test::RigModule stays{.serial = 2, .inputs = {test::Dc(1), test::Dc(1)}};
+  const test::Rig rig({{.serial = 1, .inputs = {test::Dc(1), test::Dc(1)}}, stays});
   test::Client client;
-  client.WaitForChannel("Sig_1_4");
+  ASSERT_TRUE(test::WaitFor([&] { return client.QuanChan() == 4; }));
   ChannelSelection selection(client);
   selection.Load({}, 0, {});
+  client.SetChannelStatus(-1, 0);
+  rig.Rewrite(stays);
+  ASSERT_TRUE(test::WaitFor([&] { return client.QuanChan() == 2; }));
+  selection.MeetNewcomers();
+  selection.Select({1, 0}, ListedChannels(client), false);
   rig.UnplugAll();
   client.WaitForChannel("Demo 1");
   selection.MeetNewcomers();
@@ -184,7 +190,7 @@ TEST(ChannelSelection, ThoseOfAnAbsentModuleStandForARecordsChannelsInTheirPlace
   ASSERT_TRUE(platform::WritePathField(client.PointAllInfo().ReaderFolder, test::ScratchPath("record/")));
   client.PointAllInfo().ReaderMode = server::PlaybackMode::kEnter;
   client.WaitForChannel("R4");
-  EXPECT_EQ(selection.Channels(), (std::vector{0, 1, 2, 3}));
+  EXPECT_EQ(selection.Channels(), (std::vector{0, 2, 3}));
 }
 
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
