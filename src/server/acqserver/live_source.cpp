@@ -48,6 +48,7 @@ LiveSource::LiveSource(const SharedState& state, ChannelTable& table, DeviceWatc
       settings_(pathctl::ConfigPath(formats::kDevicesConfigName)),
       clock_drift_(state),
       devices_(state, clock_drift_),
+      starter_(state, devices_),
       time_base_(state),
       stray_clocks_(state) {
   ReadCalibration(CPathctlCtrl::Pathctl(pathctl::kDirCorrect), state.info());
@@ -57,7 +58,7 @@ LiveSource::LiveSource(const SharedState& state, ChannelTable& table, DeviceWatc
 
 std::chrono::milliseconds LiveSource::CyclePeriod() const {
   if (demo_) return DemoSignals::kBlockPeriod;
-  return devices_.ObservesBegin() ? kObservingPeriod : kCyclePeriod;
+  return starter_.ObservesBegin() ? kObservingPeriod : kCyclePeriod;
 }
 
 void LiveSource::Serve() {
@@ -80,7 +81,7 @@ void LiveSource::Serve() {
   }
   constexpr int kCyclesPerLook = 100;
   if (++cycles_ % kCyclesPerLook == 0) FollowClocks(codes.has_value());
-  if (devices_.AwaitsBegin()) {
+  if (starter_.AwaitsBegin()) {
     FollowTimedStart();
   } else {
     if (stopped) time_base_.StandBeforeStart(UptimeSeconds());
@@ -239,7 +240,7 @@ void LiveSource::StartDevices(bool resumes) {
   BuildChannelTable();
   const double planned_s = GoOnAt(std::max(plan.channel_time_s + ahead_s_, reached_s));
   double start_s = planned_s;
-  const double late_s = devices_.Start(table_, plan.start_ticks, [&] {
+  const double late_s = starter_.Start(table_, plan.start_ticks, [&] {
     // An output beside the inputs can take half a second to start, and a busy computer with the preparations longer.
     time_base_.BeginAtOnce();
     const bool starts_at_once = plan.start_ticks == 0 && !plan.moves_time_zero;
@@ -257,12 +258,12 @@ void LiveSource::StartDevices(bool resumes) {
 }
 
 void LiveSource::FollowTimedStart() {
-  const std::optional<TimedBegin> begin = devices_.TimedModulesBegan();
-  if (!begin) return time_base_.AwaitBegin(UptimeSeconds(), devices_.ExpectsBegin());
+  const std::optional<TimedBegin> begin = starter_.TimedModulesBegan();
+  if (!begin) return time_base_.AwaitBegin(UptimeSeconds(), starter_.ExpectsBegin());
   const auto lock = ListLock::Try(state_);
   if (!lock) return;
   time_base_.NoteBegin(*begin);
-  devices_.StartFollowers([this](double uptime_s) { return time_base_.ChannelTimeAt(uptime_s) + ahead_s_; });
+  starter_.StartFollowers([this](double uptime_s) { return time_base_.ChannelTimeAt(uptime_s) + ahead_s_; });
   echo_origins_.MoveRepeated(table_);
   clock_drift_.Begin(table_, time_base_.Now());
   FollowStrays();
@@ -282,7 +283,7 @@ void LiveSource::FollowSource() {
 
 /// Until a timed start has come, the channels stand at its time.
 void LiveSource::FollowStrays() {
-  if (!devices_.AwaitsBegin()) stray_clocks_.Follow(table_, time_base_.Now());
+  if (!starter_.AwaitsBegin()) stray_clocks_.Follow(table_, time_base_.Now());
 }
 
 void LiveSource::ReserveMemory() {

@@ -10,6 +10,7 @@
 #include "server/acqserver/demo_signals.h"
 #include "server/acqserver/devices/dac_requests.h"
 #include "server/acqserver/devices/device_settings.h"
+#include "server/acqserver/devices/device_starter.h"
 #include "server/acqserver/devices/device_watcher.h"
 #include "server/acqserver/devices/devices.h"
 #include "server/acqserver/devices/source_watcher.h"
@@ -80,6 +81,7 @@ class LiveSource {
   DeviceSettings settings_;
   ClockDrift clock_drift_;
   Devices devices_;
+  DeviceStarter starter_;
   TimeBase time_base_;
   SourceWatcher source_watcher_;
   StrayClocks stray_clocks_;
