@@ -31,6 +31,7 @@ void ChannelSelection::Load(const Selection& selected, int known_places, const s
   choices_.clear();
   if (BelongTo(selected, stored)) {
     for (const auto& [index, id] : stored) {
+      if (id == frame::kUnknownChannelId) continue;
       // Its place tells it from a twin.
       const bool is_in_place = index >= 0 && index < std::ssize(listed) && listed[index].id == id;
       choices_.push_back({index, is_in_place ? listed[index] : ChannelRef{.id = id}, index != kNotSent});

@@ -193,6 +193,14 @@ TEST(ChannelSelection, TheLastInputsAtTheirPlacesStandForARecordsChannelsAlsoWhe
   EXPECT_EQ(selection.Channels(), (std::vector{0, 2, 3}));
 }
 
+TEST(ChannelSelection, ADamagedFileOfIdentitiesChoosesNothing) {
+  test::Client client;
+  client.WaitForChannel("Demo 2");
+  ChannelSelection selection(client);
+  selection.Load({}, 0, {{-100'000'000, frame::kUnknownChannelId}});
+  EXPECT_EQ(selection.Channels(), (std::vector{0, 1}));
+}
+
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
   for (const auto& [seconds, text] :
        {std::pair{7, "07 cекунд"}, {307, "05:07"}, {3607, "01:00:07"}, {173'107, "2 дней 00:05:07"}}) {
