@@ -239,7 +239,9 @@ void CNetSenderDlg::KeepServerGoing() {
   const bool is_playing = port_.IsFileGPS() != 0;
   // Playback reads only the channels that are marked, and a mark lasts for two blocks.
   if (is_playing && context_.receivers > 0) {
-    for (const int channel : context_.selection.Channels()) port_.NumFileUsed(channel);
+    const int round = context_.description_round;
+    if (std::exchange(marked_round_, round) != round) marked_channels_ = context_.selection.Channels();
+    for (const int channel : marked_channels_) port_.NumFileUsed(channel);
   }
   const int code = port_.NumFileUsed(0);
   if (code == UseCode::kServerLost || code == UseCode::kNotConnected) {

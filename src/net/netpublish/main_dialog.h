@@ -53,7 +53,9 @@ class CNetSenderDlg : public net::LinkDialog {
 
   dataport::CDataportCtrl port_;
   SenderContext context_{port_};
-  std::uint32_t time_zeros_ = 0;  ///< Of `port_`, at the last look.
+  std::optional<int> marked_round_;
+  std::vector<int> marked_channels_;  ///< Those that were described in that round.
+  std::uint32_t time_zeros_ = 0;      ///< Of `port_`, at the last look.
   std::vector<in_addr_t> listed_addresses_;
   QString chosen_address_;  ///< As in the list, also while it is away; empty before there was a choice.
   std::optional<Senders> senders_;
