@@ -186,12 +186,16 @@ std::vector<int> ChannelSelection::Channels() const {
 }
 
 std::optional<int> ChannelSelection::IndexOf(const Choice& choice) const {
-  if (port_.IsPlayed(choice.place) || choice.ref == ChannelRef() || port_.Ref(choice.place) == choice.ref) {
-    return choice.place;
-  }
+  const bool is_in_place = choice.ref == ChannelRef() || port_.Ref(choice.place) == choice.ref;
+  if (is_in_place || StandsForPlayed(choice.place)) return choice.place;
   // A record's identities are numbers that others may bear, too.
   const std::optional<int> place = port_.Locate(choice.ref);
   return place && port_.IsPlayed(*place) ? std::nullopt : place;
+}
+
+/// Where modules have been, only their inputs do: what is published beside them stays itself beside the record.
+bool ChannelSelection::StandsForPlayed(int place) const {
+  return port_.IsPlayed(place) && (place >= net::kMostChannels || sent_inputs_[place] || !sent_inputs_[0]);
 }
 
 std::optional<int> ChannelSelection::LivePlaceOf(const Choice& choice) const {

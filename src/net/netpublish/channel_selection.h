@@ -48,6 +48,7 @@ class ChannelSelection {
   void Meet(bool only_inputs);
   void NoteSentInputs();
   std::optional<int> IndexOf(const Choice& choice) const;
+  bool StandsForPlayed(int place) const;
   std::optional<int> LivePlaceOf(const Choice& choice) const;
 
   const dataport::CDataportCtrl& port_;

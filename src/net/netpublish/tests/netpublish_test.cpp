@@ -193,6 +193,18 @@ TEST(ChannelSelection, TheLastInputsAtTheirPlacesStandForARecordsChannelsAlsoWhe
   EXPECT_EQ(selection.Channels(), (std::vector{0, 2, 3}));
 }
 
+TEST(ChannelSelection, APublishedChannelStaysItselfBesideARecordThatIsLongerThanTheInputs) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  const test::Publisher result("result", 1000);
+  ASSERT_EQ(client.WaitForChannel("result"), 1);
+  ChannelSelection selection(client);
+  selection.Load({}, 0, {});
+  const test::LaggingRecord record(client);
+  client.WaitForChannel("Tone2");
+  EXPECT_EQ(selection.Channels(), (std::vector{0, client.WaitForChannel("result")}));
+}
+
 TEST(ChannelSelection, ADamagedFileOfIdentitiesChoosesNothing) {
   test::Client client;
   client.WaitForChannel("Demo 2");
