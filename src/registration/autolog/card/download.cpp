@@ -165,7 +165,7 @@ class Batch {
     switch (outcome) {
       case Conversion::kSignals:
         if (!formats::AppendToFolderList(order_.scanner_list_path, file.signal_folder)) {
-          qWarning("The scanner's list of folders could not be written");
+          JournalWarning(platform::SaveFailure(order_.scanner_list_path));
         }
         return true;
       case Conversion::kTable:

@@ -276,6 +276,14 @@ TEST_F(Download, AChannelThatIsNotInCalibrCfgComesInMillivoltsAndIsJournalled) {
   EXPECT_EQ(test::CountInJournal("REC1.DAT"), 1);
 }
 
+TEST_F(Download, ARecordingThatTheScannerDoesNotLearnOfIsJournalled) {
+  MakeFiles("configure(1, 0.01); put('REC1.DAT', header(1, code=2, step=0.002), np.array([10, 5], '<i2'))");
+  ASSERT_TRUE(QDir().mkpath(scanner_list_)) << "a folder in the place of the list";
+  Copy(14);
+  EXPECT_THAT(Outputs("*.ana"), SizeIs(1));
+  EXPECT_EQ(test::CountInJournal("Не удалось записать файл " + scanner_list_), 1);
+}
+
 TEST_F(Download, AFullCardIsToldAndKeepsNoPartOfAFile) {
   MakeFiles("put('info.adc')");
   const auto restore = test::LimitFileSize(1000);
