@@ -85,6 +85,7 @@ void ChannelSelection::Meet(bool only_inputs) {
 }
 
 void ChannelSelection::NoteSentInputs() {
+  had_inputs_ |= live_inputs_ > 0;
   for (int place = 0; place < std::min(live_inputs_, net::kMostChannels); ++place) {
     sent_inputs_[place] = std::ranges::any_of(
         choices_, [&](const Choice& choice) { return choice.is_sent && choice.ref == live_[place]; });
@@ -141,7 +142,7 @@ Selection ChannelSelection::Selected() const {
       if (const auto index = IndexOf(choice); index && *index < net::kMostChannels) selected[*index] = 1;
     }
     for (int place = 0; place < net::kMostChannels && port_.IsPlayed(place); ++place) {
-      if (sent_inputs_[place]) selected[place] = *sent_inputs_[place];
+      selected[place] = IsSentOfRecord(place);
     }
     return selected;
   });
@@ -186,16 +187,15 @@ std::vector<int> ChannelSelection::Channels() const {
 }
 
 std::optional<int> ChannelSelection::IndexOf(const Choice& choice) const {
-  const bool is_in_place = choice.ref == ChannelRef() || port_.Ref(choice.place) == choice.ref;
-  if (is_in_place || StandsForPlayed(choice.place)) return choice.place;
-  // A record's identities are numbers that others may bear, too.
-  const std::optional<int> place = port_.Locate(choice.ref);
-  return place && port_.IsPlayed(*place) ? std::nullopt : place;
+  if (choice.ref == ChannelRef() || port_.Ref(choice.place) == choice.ref) return choice.place;
+  return port_.Locate(choice.ref);
 }
 
-/// Where modules have been, only their inputs do: what is published beside them stays itself beside the record.
-bool ChannelSelection::StandsForPlayed(int place) const {
-  return port_.IsPlayed(place) && (place >= net::kMostChannels || sent_inputs_[place] || !sent_inputs_[0]);
+/// A record's channel is sent when the last module's input in its place was, or, without a module since the start, when
+/// any channel there was.
+bool ChannelSelection::IsSentOfRecord(int place) const {
+  if (had_inputs_) return sent_inputs_[place] != 0;
+  return std::ranges::any_of(choices_, [&](const Choice& choice) { return choice.is_sent && choice.place == place; });
 }
 
 std::optional<int> ChannelSelection::LivePlaceOf(const Choice& choice) const {

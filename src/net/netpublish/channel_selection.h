@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -25,7 +24,7 @@ class ChannelSelection {
   /// Decides on the channels that have come since the start: only inputs are sent unasked.
   void MeetNewcomers();
   /// Selects by the places in a list of the channels `shown`. For others all stays as it is. What is selected in a
-  /// record's list lasts as long as the record.
+  /// record's list lasts until `ForgetRecord`.
   void Select(const Selection& selected, const std::vector<dataport::ChannelRef>& shown, bool is_record);
   void ForgetRecord();
 
@@ -48,7 +47,7 @@ class ChannelSelection {
   void Meet(bool only_inputs);
   void NoteSentInputs();
   std::optional<int> IndexOf(const Choice& choice) const;
-  bool StandsForPlayed(int place) const;
+  bool IsSentOfRecord(int place) const;
   std::optional<int> LivePlaceOf(const Choice& choice) const;
 
   const dataport::CDataportCtrl& port_;
@@ -56,9 +55,8 @@ class ChannelSelection {
   std::vector<Choice> choices_;
   std::vector<dataport::ChannelRef> live_;  ///< The live list as far as it is known while a record plays.
   int live_inputs_ = 0;                     ///< Those of modules, which stand first in it.
-  /// Whether the last module's input at each place was sent: a record's channel there stands for it. Where none has
-  /// been, that stands for all that was chosen there.
-  std::array<std::optional<bool>, net::kMostChannels> sent_inputs_;
+  bool had_inputs_ = false;
+  Selection sent_inputs_{};  ///< By place, as the last module's input there was.
   std::optional<Selection> selected_in_record_;
 };
 

@@ -193,16 +193,25 @@ TEST(ChannelSelection, TheLastInputsAtTheirPlacesStandForARecordsChannelsAlsoWhe
   EXPECT_EQ(selection.Channels(), (std::vector{0, 2, 3}));
 }
 
-TEST(ChannelSelection, APublishedChannelStaysItselfBesideARecordThatIsLongerThanTheInputs) {
-  const test::Rig rig({.inputs = {test::Dc(1)}});
+TEST(ChannelSelection, APublishedChannelIsAlsoSentBesideARecordThatTakesItsPlace) {
+  const test::Rig rig(std::vector<test::RigModule>{});
   test::Client client;
   const test::Publisher result("result", 1000);
-  ASSERT_EQ(client.WaitForChannel("result"), 1);
+  ASSERT_EQ(client.WaitForChannel("result"), 0);
   ChannelSelection selection(client);
   selection.Load({}, 0, {});
-  const test::LaggingRecord record(client);
-  client.WaitForChannel("Tone2");
-  EXPECT_EQ(selection.Channels(), (std::vector{0, client.WaitForChannel("result")}));
+  const auto expect_beside_record = [&] {
+    const test::LaggingRecord record(client);
+    client.WaitForChannel("Tone2");
+    EXPECT_EQ(selection.Channels(), (std::vector{0, client.WaitForChannel("result")}));
+    client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    client.WaitForNoChannel("Tone2");
+  };
+  expect_beside_record();
+  rig.Rewrite({{.inputs = {test::Dc(1)}}});
+  ASSERT_TRUE(test::WaitFor([&] { return client.QuanChan() == 2; }));
+  selection.MeetNewcomers();
+  expect_beside_record();
 }
 
 TEST(ChannelSelection, ADamagedFileOfIdentitiesChoosesNothing) {
