@@ -45,7 +45,7 @@ void ChannelSelection::Load(const Selection& selected, int known_places, const s
     }
   }
   // A record's channels go by the places.
-  if (!IsPlaying() || choices_.empty()) return Meet(false);
+  if (!IsPlaying() || choices_.empty()) return Meet(listed, false);
   live_.assign(server::kMaxChannels, {});
   for (const Choice& choice : choices_) {
     if (choice.place >= 0 && choice.place < server::kMaxChannels) live_[choice.place] = choice.ref;
@@ -54,11 +54,15 @@ void ChannelSelection::Load(const Selection& selected, int known_places, const s
 
 void ChannelSelection::MeetNewcomers() {
   const std::lock_guard lock(mutex_);
-  if (!IsPlaying()) Meet(true);
+  // The server may be opening a record just now.
+  const auto live =
+      port_.ReadList([this] { return IsPlaying() ? std::nullopt : std::optional(ListedChannels(port_)); });
+  if (live) Meet(*live, true);
 }
 
-void ChannelSelection::Meet(bool only_inputs) {
-  const std::vector<ChannelRef> listed = ListedChannels(port_);
+void ChannelSelection::Meet(const std::vector<ChannelRef>& listed, bool only_inputs) {
+  const server::ServerInfoS& server = port_.PointAllInfo();
+  live_inputs_ = server.DemoMode != 0 ? 0 : std::min<int>(server.adc_channel_count, std::ssize(listed));
   live_ = listed;
   const std::vector<dataport::Departure> departures = port_.Departures();
   const auto ref_of = [&](int place) { return listed[place]; };
@@ -79,8 +83,6 @@ void ChannelSelection::Meet(bool only_inputs) {
     const bool is_input = module_type >= 0 && module_type < kFirstOutput;
     choices_.push_back({place, listed[place], module_type != 1 && module_type != 2 && (is_input || !only_inputs)});
   }
-  const server::ServerInfoS& server = port_.PointAllInfo();
-  live_inputs_ = server.DemoMode != 0 ? 0 : std::min<int>(server.adc_channel_count, std::ssize(listed));
   NoteSentInputs();
 }
 

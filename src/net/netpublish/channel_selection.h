@@ -44,7 +44,7 @@ class ChannelSelection {
   };
 
   bool IsPlaying() const { return port_.IsPlayed(0); }
-  void Meet(bool only_inputs);
+  void Meet(const std::vector<dataport::ChannelRef>& listed, bool only_inputs);
   void NoteSentInputs();
   std::optional<int> IndexOf(const Choice& choice) const;
   bool IsSentOfRecord(int place) const;

@@ -114,7 +114,7 @@ TEST(ChannelSelection, WhatIsUntickedJustBeforeARecordBeginsIsNotSentAfterIt) {
   first[0] = 1;
   const std::vector<dataport::ChannelRef> shown = ListedChannels(client);
   const test::LaggingRecord record(client);
-  ASSERT_TRUE(test::WaitFor([&] { return client.IsPlayed(0); }));
+  while (!client.IsPlayed(0)) selection.MeetNewcomers();  // Also while the server changes its list.
   selection.Select(first, shown, false);
   EXPECT_EQ(selection.Channels(), std::vector{0}) << "at the same place of the record";
   selection.Select(both, ListedChannels(client), true);
