@@ -25,8 +25,7 @@ constexpr auto kLatestCopy = 1s;
 constexpr auto kDistrust = 60s;
 /// The same for copies. The first one is the hardest to recognise.
 constexpr auto kDistrustOfCopies = 10min;
-/// Registers may also be alike.
-constexpr auto kPauseAfterDoubt = 20s;
+constexpr auto kPauseAfterCheck = 60s;
 
 /// More than any other request has, and each with other bytes in its reply.
 constexpr int kLeastRegisters = 4;
@@ -38,60 +37,44 @@ constexpr auto kPauseAfterIgnoredReads = 1h;
 
 void Reader::Read(ModbusTransfer& transfer) {
   const ModbusTransfer request = transfer;
-  bool is_doubted = false;
   for (int i = 0; i < kMostAttempts; ++i) {
     transfer = request;
     HearsMore(0ms);
     const Time now = clock_.Now();
     const bool has_copies = now < copies_until_;
-    const bool is_late = now < late_until_ && LastReply(transfer).was_longer;
-    if ((unanswered_since_ || is_doubted || has_copies || is_late) && now >= next_longer_read_) {
+    const bool is_late = now < late_until_ && has_read_longer_[{transfer.function, transfer.start_register}];
+    if ((unanswered_since_ || has_copies || is_late) && now >= next_longer_read_) {
       ReadLonger(transfer);
       if (transfer.status != ModbusStatus::kPending) return;
-    } else if (is_doubted && HearsMore(kTimeToAnswer)) {
-      HearOut();
     }
     if (has_copies) HearOut();
 
+    const Time asked = clock_.Now();
     Exchange(transfer);
     if (!transfer.IsAnswered()) return;
-    const bool may_be_copy = NoteReply(transfer) && !is_doubted && clock_.Now() >= next_doubt_;
+    const Duration reply_time = clock_.Now() - asked;
     if (unanswered_since_) {
       // A slave that has returned may answer a longer read, which takes less time than to hear out.
       if (i == 0 && now >= next_longer_read_ && now - *unanswered_since_ > kLongSilence) continue;
       // This may have been for an earlier request, and its own may be lost.
       if (!HearOut() || has_copies) StopIgnoredReads();
       unanswered_since_.reset();
-      is_doubted = false;
       continue;
     }
     if (has_copies) return StopIgnoredReads();
-    if (HearsMore(kPauseAfterRequest)) {
-      HearOut();
-      continue;
+    // What comes sooner than the slave answers may be a copy of its last reply.
+    const bool is_checked = transfer.status == ModbusStatus::kGood &&
+                            (reply_time < quickest_reply_ * 9 / 10 || clock_.Now() >= next_check_);
+    if (!HearsMore(is_checked ? std::max<Duration>(kTimeToAnswer, 2 * quickest_reply_) : kPauseAfterRequest)) {
+      if (is_checked) {
+        quickest_reply_ = reply_time;
+        next_check_ = clock_.Now() + kPauseAfterCheck;
+      }
+      return;
     }
-    if (!may_be_copy) return;
-    is_doubted = true;
-    next_doubt_ = clock_.Now() + kPauseAfterDoubt;
+    HearOut();
   }
   transfer.status = ModbusStatus::kNoReply;
-}
-
-Reader::Reply& Reader::LastReply(const ModbusTransfer& transfer) {
-  return last_replies_[{transfer.function, transfer.start_register}];
-}
-
-bool Reader::NoteReply(const ModbusTransfer& transfer) {
-  if (transfer.status != ModbusStatus::kGood) return false;
-  Reply& own = LastReply(transfer);
-  own.time = clock_.Now();
-  const QByteArray data = transfer.Data().toByteArray();
-  const bool is_new = std::exchange(own.data, data) != data;
-  return is_new && std::ranges::any_of(last_replies_, [&](const auto& each) {
-           const auto& [read, reply] = each;
-           return &reply != &own && read.first == transfer.function && reply.data == own.data &&
-                  own.time - reply.time < kLatestCopy;
-         });
 }
 
 void Reader::ReadLonger(ModbusTransfer& transfer) {
@@ -101,10 +84,10 @@ void Reader::ReadLonger(ModbusTransfer& transfer) {
   if (ReadsBits(longer.function)) longer.register_count = 8 * longer.register_count + 1;
   const bool is_silent = unanswered_since_.has_value();
   Exchange(longer);
-  Reply& own = LastReply(transfer);
+  bool& has_read_longer = has_read_longer_[{transfer.function, transfer.start_register}];
   if (!longer.IsAnswered()) {
     const bool may_be_late = ++ignored_longer_reads_ < kIgnoredReads && is_silent;
-    if (own.was_longer || may_be_late) transfer.status = longer.status;
+    if (has_read_longer || may_be_late) transfer.status = longer.status;
     return;
   }
   // A refusal has no length, and may be an earlier one's.
@@ -113,11 +96,10 @@ void Reader::ReadLonger(ModbusTransfer& transfer) {
   ignored_longer_reads_ = 0;
   HearsMore(kPauseAfterRequest);
   if (longer.IsException()) return;
-  own.was_longer = true;
+  has_read_longer = true;
   longer.register_count = transfer.register_count;
   longer.data_length = ReadsBits(transfer.function) ? (transfer.register_count + 7) / 8 : 2 * transfer.register_count;
   transfer = longer;
-  NoteReply(transfer);
 }
 
 void Reader::StopIgnoredReads() {

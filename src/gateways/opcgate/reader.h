@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QByteArray>
 #include <array>
 #include <map>
 #include <optional>
@@ -34,17 +33,6 @@ class Reader {
  private:
   using Time = platform::Clock::SteadyTime;
 
-  /// What the slave last sent for a read.
-  struct Reply {
-    QByteArray data;
-    Time time;
-    bool was_longer = false;  ///< Once at least.
-  };
-
-  Reply& LastReply(const formats::ModbusTransfer& transfer);
-  /// True when it is new for its registers, and has just come for others.
-  bool NoteReply(const formats::ModbusTransfer& transfer);
-
   /// Reads what follows, too, so that the reply has a length of its own. The transfer stays pending where the slave
   /// refuses or ignores that.
   void ReadLonger(formats::ModbusTransfer& transfer);
@@ -64,16 +52,16 @@ class Reader {
 
   Line& line_;
   const platform::Clock& clock_;
-  std::map<std::pair<formats::ModbusFunction, int>, Reply> last_replies_;
-
   std::optional<Time> unanswered_since_;  ///< Replies to requests since then may still come.
   Time late_until_;                       ///< Until then, replies may be late.
   Duration latest_reply_ = {};            ///< How long one has taken, while that lasts.
   Time copies_until_;                     ///< Until then, replies may come twice.
-  Time next_doubt_;
+  Duration quickest_reply_ = {};          ///< Lately.
+  Time next_check_;
 
   std::array<Time, 32> length_uses_ = {};
   int ignored_longer_reads_ = 0;  ///< In a row.
+  std::map<std::pair<formats::ModbusFunction, int>, bool> has_read_longer_;
   Time next_longer_read_;
 };
 

@@ -112,7 +112,9 @@ TEST(Reader, TakesNoReplyForThatToAnotherReadAndMissesFew) {
                {{.late = 10}, 970, 200s},
                {{.late = 200}, 950, 30min},
                {{.twice = 250}, 990, 30min},
-               {{.least_ms = 800}, 970, 20min}};
+               {{.twice = 2, .least_ms = 300}, 990, 30min},
+               {{.least_ms = 800}, 970, 20min},
+               {{.twice = 2, .least_ms = 800}, 970, 40min}};
   for (const auto& [faults, least_good, longest_time] : lines) {
     for (const auto behaviour : {kReads, kRefuses, kIgnores}) {
       for (unsigned seed = 1; seed <= 5; ++seed) {
