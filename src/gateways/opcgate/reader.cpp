@@ -31,6 +31,8 @@ constexpr auto kPauseAfterCheck = 60s;
 constexpr int kLeastRegisters = 4;
 /// So many in a row show that the slave is silent about registers that it lacks.
 constexpr int kIgnoredReads = 3;
+/// The same for one register, where it has sent some that follow.
+constexpr int kIgnoredReadsOfOne = 2;
 constexpr auto kPauseAfterIgnoredReads = 1h;
 
 }  // namespace
@@ -42,8 +44,7 @@ void Reader::Read(ModbusTransfer& transfer) {
     HearsMore(0ms);
     const Time now = clock_.Now();
     const bool has_copies = now < copies_until_;
-    const bool is_late = now < late_until_ && has_read_longer_[{transfer.function, transfer.start_register}];
-    if ((unanswered_since_ || has_copies || is_late) && now >= next_longer_read_) {
+    if ((unanswered_since_ || has_copies) && now >= next_longer_read_) {
       ReadLonger(transfer);
       if (transfer.status != ModbusStatus::kPending) return;
     }
@@ -84,10 +85,11 @@ void Reader::ReadLonger(ModbusTransfer& transfer) {
   if (ReadsBits(longer.function)) longer.register_count = 8 * longer.register_count + 1;
   const bool is_silent = unanswered_since_.has_value();
   Exchange(longer);
-  bool& has_read_longer = has_read_longer_[{transfer.function, transfer.start_register}];
+  int& reads_left = longer_reads_[{transfer.function, transfer.start_register}];
   if (!longer.IsAnswered()) {
     const bool may_be_late = ++ignored_longer_reads_ < kIgnoredReads && is_silent;
-    if (has_read_longer || may_be_late) transfer.status = longer.status;
+    if (reads_left > 0 || may_be_late) transfer.status = longer.status;
+    reads_left = std::max(reads_left - 1, 0);
     return;
   }
   // A refusal has no length, and may be an earlier one's.
@@ -96,7 +98,7 @@ void Reader::ReadLonger(ModbusTransfer& transfer) {
   ignored_longer_reads_ = 0;
   HearsMore(kPauseAfterRequest);
   if (longer.IsException()) return;
-  has_read_longer = true;
+  reads_left = kIgnoredReadsOfOne;
   longer.register_count = transfer.register_count;
   longer.data_length = ReadsBits(transfer.function) ? (transfer.register_count + 7) / 8 : 2 * transfer.register_count;
   transfer = longer;

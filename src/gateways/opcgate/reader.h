@@ -61,7 +61,8 @@ class Reader {
 
   std::array<Time, 32> length_uses_ = {};
   int ignored_longer_reads_ = 0;  ///< In a row.
-  std::map<std::pair<formats::ModbusFunction, int>, bool> has_read_longer_;
+  /// For registers that have had such a reply: how many more in a row may be ignored.
+  std::map<std::pair<formats::ModbusFunction, int>, int> longer_reads_;
   Time next_longer_read_;
 };
 

@@ -26,6 +26,7 @@ struct Faults {
   int twice = 0;
   int lost = 0;
   int least_ms = 1;
+  int unread_registers = 0;  ///< Behind those that are read.
 };
 
 /// A slave that answers in order, and the line to it. Registers hold their number and the time.
@@ -55,7 +56,7 @@ class UnreliableLine : public Reader::Line {
   std::chrono::milliseconds UpTo(int ms) { return 1ms * (random_() % ms); }
 
   void Answer(const ModbusTransfer& request) {
-    const bool is_missing = request.start_register + request.register_count > kRegisters;
+    const bool is_missing = request.start_register + request.register_count > kRegisters + faults_.unread_registers;
     if (clock_.Now() < returns_ || Happens(faults_.lost) || (is_missing && behaviour_ == kIgnores)) return;
     QByteArray reply = QByteArray::fromHex("0103") + static_cast<char>(2 * request.register_count);
     for (int i = 0; i < request.register_count; ++i) {
@@ -114,7 +115,8 @@ TEST(Reader, TakesNoReplyForThatToAnotherReadAndMissesFew) {
                {{.twice = 250}, 990, 30min},
                {{.twice = 2, .least_ms = 300}, 990, 30min},
                {{.least_ms = 800}, 970, 20min},
-               {{.twice = 2, .least_ms = 800}, 970, 40min}};
+               {{.twice = 2, .least_ms = 800}, 970, 40min},
+               {{.lost = 10, .least_ms = 800, .unread_registers = 5}, 970, 20min}};
   for (const auto& [faults, least_good, longest_time] : lines) {
     for (const auto behaviour : {kReads, kRefuses, kIgnores}) {
       for (unsigned seed = 1; seed <= 5; ++seed) {
