@@ -112,10 +112,7 @@ std::vector<StoredChannel> ChannelSelection::Stored() const {
 
 void ChannelSelection::Select(const Selection& selected, const std::vector<ChannelRef>& shown, bool is_record) {
   const std::lock_guard lock(mutex_);
-  if (is_record) {
-    if (IsPlaying()) selected_in_record_ = selected;
-    return;
-  }
+  if (is_record) return SelectInRecord(selected, shown);
   const auto ref_of = [&](int place) { return shown[place]; };
   const std::vector<dataport::Departure> departures = port_.Departures();
   // Nobody could choose among those beyond the selection, which keep what they had.
@@ -129,14 +126,24 @@ void ChannelSelection::Select(const Selection& selected, const std::vector<Chann
   NoteSentInputs();
 }
 
+void ChannelSelection::SelectInRecord(const Selection& selected, const std::vector<ChannelRef>& shown) {
+  if (!IsPlaying()) return;
+  chosen_in_record_.clear();
+  for (int place = 0; place < std::min<int>(std::ssize(shown), net::kMostChannels); ++place) {
+    // Another record may have moved it since.
+    const std::optional<int> index = port_.Locate(shown[place]);
+    const bool is_published = index && !port_.IsPlayed(*index);
+    chosen_in_record_.push_back({place, is_published ? shown[place] : ChannelRef(), selected[place] != 0});
+  }
+}
+
 void ChannelSelection::ForgetRecord() {
   const std::lock_guard lock(mutex_);
-  selected_in_record_.reset();
+  chosen_in_record_.clear();
 }
 
 Selection ChannelSelection::Selected() const {
   const std::lock_guard lock(mutex_);
-  if (IsPlaying() && selected_in_record_) return *selected_in_record_;
   return port_.ReadList([this] {
     Selection selected{};
     for (const Choice& choice : choices_) {
@@ -145,6 +152,13 @@ Selection ChannelSelection::Selected() const {
     }
     for (int place = 0; place < net::kMostChannels && port_.IsPlayed(place); ++place) {
       selected[place] = IsSentOfRecord(place);
+    }
+    if (!IsPlaying()) return selected;
+    for (const Choice& choice : chosen_in_record_) {
+      const std::optional<int> index = IndexOf(choice);
+      if (!index || *index >= net::kMostChannels) continue;
+      const bool is_of_record = choice.ref == ChannelRef();
+      if (port_.IsPlayed(*index) == is_of_record) selected[*index] = choice.is_sent;
     }
     return selected;
   });

@@ -46,6 +46,7 @@ class ChannelSelection {
   bool IsPlaying() const { return port_.IsPlayed(0); }
   void Meet(const std::vector<dataport::ChannelRef>& listed, bool only_inputs);
   void NoteSentInputs();
+  void SelectInRecord(const Selection& selected, const std::vector<dataport::ChannelRef>& shown);
   std::optional<int> IndexOf(const Choice& choice) const;
   bool IsSentOfRecord(int place) const;
   std::optional<int> LivePlaceOf(const Choice& choice) const;
@@ -56,8 +57,8 @@ class ChannelSelection {
   std::vector<dataport::ChannelRef> live_;  ///< The live list as far as it is known while a record plays.
   int live_inputs_ = 0;                     ///< Those of modules, which stand first in it.
   bool had_inputs_ = false;
-  Selection sent_inputs_{};  ///< By place, as the last module's input there was.
-  std::optional<Selection> selected_in_record_;
+  Selection sent_inputs_{};               ///< By place, as the last module's input there was.
+  std::vector<Choice> chosen_in_record_;  ///< Blank are the record's own channels, which go by their places.
 };
 
 /// The server's list, for `Select`.

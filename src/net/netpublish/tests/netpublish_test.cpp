@@ -165,6 +165,20 @@ TEST(ChannelSelection, AChannelBeyondThoseThatCanBeUntickedIsSentOnceItStandsAmo
   }
 }
 
+/// Of the channels R1, R2 and so on.
+void OpenRecord(test::Client& client, int channels) {
+  const QString folder = test::ScratchPath(QString("record%1/").arg(channels));
+  for (int channel = 1; channel <= channels; ++channel) {
+    const QString stem = folder + QString("sig000%1").arg(channel);
+    test::WriteFile(stem + ".anp",
+                    QString("R%1\nFRQ 1000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001\n").arg(channel).toUtf8());
+    test::WriteFile(stem + ".ana", QByteArray(4000, '\0'));
+  }
+  ASSERT_TRUE(platform::WritePathField(client.PointAllInfo().ReaderFolder, folder));
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kEnter;
+  client.WaitForChannel(QString("R%1").arg(channels));
+}
+
 TEST(ChannelSelection, TheLastInputsAtTheirPlacesStandForARecordsChannelsAlsoWhenTheirModulesAreAway) {
   const test::RigModule stays{.serial = 2, .inputs = {test::Dc(1), test::Dc(1)}};
   const test::Rig rig({{.serial = 1, .inputs = {test::Dc(1), test::Dc(1)}}, stays});
@@ -181,15 +195,7 @@ TEST(ChannelSelection, TheLastInputsAtTheirPlacesStandForARecordsChannelsAlsoWhe
   client.WaitForChannel("Demo 1");
   selection.MeetNewcomers();
 
-  for (int channel = 1; channel <= 4; ++channel) {
-    const QString stem = test::ScratchPath(QString("record/sig000%1").arg(channel));
-    test::WriteFile(stem + ".anp",
-                    QString("R%1\nFRQ 1000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001\n").arg(channel).toUtf8());
-    test::WriteFile(stem + ".ana", QByteArray(4000, '\0'));
-  }
-  ASSERT_TRUE(platform::WritePathField(client.PointAllInfo().ReaderFolder, test::ScratchPath("record/")));
-  client.PointAllInfo().ReaderMode = server::PlaybackMode::kEnter;
-  client.WaitForChannel("R4");
+  OpenRecord(client, 4);
   EXPECT_EQ(selection.Channels(), (std::vector{0, 2, 3}));
 }
 
@@ -212,6 +218,27 @@ TEST(ChannelSelection, APublishedChannelIsAlsoSentBesideARecordThatTakesItsPlace
   ASSERT_TRUE(test::WaitFor([&] { return client.QuanChan() == 2; }));
   selection.MeetNewcomers();
   expect_beside_record();
+}
+
+TEST(ChannelSelection, WhatIsTickedInARecordIsSentAlsoBesideAnotherOneAndWhenAPublishedChannelHasLeft) {
+  const test::Rig rig({.inputs = {test::Dc(1), test::Dc(1), test::Dc(1)}});
+  test::Client client;
+  ASSERT_TRUE(test::WaitFor([&] { return client.QuanChan() == 3; }));
+  ChannelSelection selection(client);
+  selection.Load({}, 0, {});
+  OpenRecord(client, 2);
+  std::optional<test::Publisher> leaves(std::in_place, "leaves", 1000);
+  client.WaitForChannel("leaves");
+  const test::Publisher ticked("ticked", 1000);
+  client.WaitForChannel("ticked");
+  const test::Publisher unticked("unticked", 1000);
+  client.WaitForChannel("unticked");
+  selection.Select({0, 1, 0, 1, 0}, ListedChannels(client), true);
+  leaves.reset();
+  client.WaitForNoChannel("leaves");
+  EXPECT_EQ(selection.Channels(), (std::vector{1, client.WaitForChannel("ticked")}));
+  OpenRecord(client, 3);
+  EXPECT_EQ(selection.Channels(), (std::vector{1, 2, client.WaitForChannel("ticked")}));
 }
 
 TEST(ChannelSelection, ADamagedFileOfIdentitiesChoosesNothing) {
