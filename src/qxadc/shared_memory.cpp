@@ -21,7 +21,7 @@ SharedMemory SharedMemory::Create(std::size_t bytes) {
       ::fcntl(file.Get(), F_ADD_SEALS, F_SEAL_SHRINK) == 0) {
     if (auto memory = Map(std::move(file), bytes)) return std::move(*memory);
   }
-  throw std::system_error(errno, std::generic_category(), "shared memory");
+  throw std::system_error(errno, std::generic_category(), "общая память");
 }
 
 SharedMemory SharedMemory::CreateRing(std::size_t words) {

@@ -398,7 +398,8 @@ TEST_F(Shell, AProgramThatDoesNotReadStillNoticesTheLossOfTheServer) {
 TEST(FailedStart, AProgramWithoutARuntimeFolderEndsInOrderAndSaysWhy) {
   const QString runtime = "QELORA_RUNTIME=" + WriteFile(ScratchPath("no_folder"), "");
   EXPECT_EQ(Process("/usr/bin/env", {runtime, pathctl::InstalledProgram("samplemeter")}).WaitForExit(), EXIT_FAILURE);
-  EXPECT_EQ(CountInJournal("samplemeter.exe: Ошибка при подключении к серверу данных"), 1);
+  EXPECT_EQ(CountInJournal("samplemeter.exe: Ошибка при подключении к серверу данных (нет доступа к рабочей папке)"),
+            1);
 }
 
 class EitherFamily : public testing::TestWithParam<Family> {};

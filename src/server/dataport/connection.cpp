@@ -53,8 +53,8 @@ Connection::Connection(platform::WindowId window, bool polled_events, bool start
       starts_server_(starts_server),
       program_path_(SlotProgramPath()) {
   if (state_ && window != platform::kNoWindow) return;
-  throw std::runtime_error("dataport: the runtime folder " + platform::RuntimeFolder().toStdString() +
-                           " is not usable");
+  const QString reason = "нет доступа к рабочей папке " + platform::RuntimeFolder();
+  throw std::runtime_error(reason.trimmed().toStdString());
 }
 
 int Connection::Attach(server::ConnectKind kind) {
