@@ -365,6 +365,7 @@ TEST_F(Netpublish, AnotherInterfaceDropsTheReceiversAndAnswersTheSearches) {
   EXPECT_TRUE(peer_.Sees("r.blocks"));
   client_.reset();
   EXPECT_EQ(window.process().WaitForExit(), 0) << "it ends with its server";
+  EXPECT_EQ(ReadFile(pathctl::ConfigPath("netpublish00.cfg")).mid(kSelectionOffset, 3), QByteArray("\1\1\0", 3));
   EXPECT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW));
 }
 

@@ -56,7 +56,7 @@ void ChannelSelection::MeetNewcomers() {
   const std::lock_guard lock(mutex_);
   // The server may be opening a record just now.
   const auto live =
-      port_.ReadList([this] { return IsPlaying() ? std::nullopt : std::optional(ListedChannels(port_)); });
+      port_.ReadList([this] { return HasLiveList() ? std::optional(ListedChannels(port_)) : std::nullopt; });
   if (live) Meet(*live, true);
 }
 
@@ -165,7 +165,7 @@ Selection ChannelSelection::Selected() const {
 }
 
 Selection ChannelSelection::SelectedLive() const {
-  if (!IsPlaying()) return Selected();
+  if (HasLiveList()) return Selected();
   const std::lock_guard lock(mutex_);
   Selection selected{};
   for (const Choice& choice : choices_) {
@@ -215,7 +215,7 @@ bool ChannelSelection::IsSentOfRecord(int place) const {
 }
 
 std::optional<int> ChannelSelection::LivePlaceOf(const Choice& choice) const {
-  if (!IsPlaying()) return IndexOf(choice);
+  if (HasLiveList()) return IndexOf(choice);
   if (choice.ref == ChannelRef()) return choice.place;
   const auto live = std::ranges::find(live_, choice.ref);
   return live == live_.end() ? std::nullopt : std::optional<int>(live - live_.begin());

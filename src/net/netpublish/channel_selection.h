@@ -44,6 +44,8 @@ class ChannelSelection {
   };
 
   bool IsPlaying() const { return port_.IsPlayed(0); }
+  /// Neither while a record plays nor when the server has ended.
+  bool HasLiveList() const { return port_.QuanChan() >= 0 && !IsPlaying(); }
   void Meet(const std::vector<dataport::ChannelRef>& listed, bool only_inputs);
   void NoteSentInputs();
   void SelectInRecord(const Selection& selected, const std::vector<dataport::ChannelRef>& shown);
@@ -54,7 +56,7 @@ class ChannelSelection {
   const dataport::CDataportCtrl& port_;
   mutable std::mutex mutex_;
   std::vector<Choice> choices_;
-  std::vector<dataport::ChannelRef> live_;  ///< The live list as far as it is known while a record plays.
+  std::vector<dataport::ChannelRef> live_;  ///< As far as it is known while there is no live list.
   int live_inputs_ = 0;                     ///< Those of modules, which stand first in it.
   bool had_inputs_ = false;
   Selection sent_inputs_{};               ///< By place, as the last module's input there was.
