@@ -6,11 +6,14 @@
 #include <QFile>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QtDebug>
 #include <cstdio>
 
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/folders.h"
+#include "platform/program.h"
+#include "platform/report_aloud.h"
 
 // The log is two files of JSON lines, the current one and the one before it. A record is appended by a single write,
 // and nobody, writer or reader, ever waits for another. The current file's lock only keeps it from being retired twice.
@@ -70,6 +73,11 @@ bool ReportEvent(const EventRecord& record) {
   }
   if (IsFull(file)) RetireCurrentFile();
   return true;
+}
+
+void ReportAloud(const QString& text) {
+  const QString line = ProgramName() + ": " + text;
+  if (ReportEvent({.type = EventType::kError, .text = line})) qCritical().noquote() << line;
 }
 
 std::vector<EventRecord> ReadEvents(std::size_t most, const QString& source) {

@@ -9,10 +9,11 @@
 #include <QFileInfo>
 #include <QRandomGenerator>
 #include <QStandardPaths>
-#include <QtDebug>
 #include <array>
 #include <cerrno>
 #include <mutex>
+
+#include "platform/report_aloud.h"
 
 namespace qelora::platform {
 namespace {
@@ -106,7 +107,7 @@ QString RuntimeFolder() {
   const QString folder = chosen.isEmpty() ? DefaultRuntimeFolder() : QDir::cleanPath(QDir(chosen).absolutePath());
   if (MakeOwnerOnly(folder)) return folder + '/';
   static std::once_flag told;
-  std::call_once(told, [&] { qWarning().noquote() << folder + ": папка недоступна или не является личной"; });
+  std::call_once(told, [&] { ReportAloud("Папка " + folder + " недоступна или не является личной"); });
   return {};
 }
 

@@ -6,17 +6,15 @@
 
 #include <QFile>
 #include <QFileInfo>
-#include <QtDebug>
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <mutex>
 
-#include "platform/event_log.h"
 #include "platform/file_lock.h"
 #include "platform/folders.h"
-#include "platform/program.h"
+#include "platform/report_aloud.h"
 #include "platform/waiting.h"
 
 // A file gets its name only when it is complete and has a user, and it is never renewed in place: one without users is
@@ -61,10 +59,7 @@ bool AwaitRemover(int descriptor, const QString& path) {
 
 void ReportNoRoom() {
   static std::once_flag told;
-  std::call_once(told, [] {
-    const QString text = ProgramName() + ": " + NoRuntimeRoomText();
-    if (ReportEvent({.type = EventType::kError, .text = text})) qCritical().noquote() << text;
-  });
+  std::call_once(told, [] { ReportAloud(NoRuntimeRoomText()); });
 }
 
 }  // namespace

@@ -396,8 +396,10 @@ TEST_F(Shell, AProgramThatDoesNotReadStillNoticesTheLossOfTheServer) {
 }
 
 TEST(FailedStart, AProgramWithoutARuntimeFolderEndsInOrderAndSaysWhy) {
-  const QString runtime = "QELORA_RUNTIME=" + WriteFile(ScratchPath("no_folder"), "");
-  EXPECT_EQ(Process("/usr/bin/env", {runtime, pathctl::InstalledProgram("samplemeter")}).WaitForExit(), EXIT_FAILURE);
+  const QString path = WriteFile(ScratchPath("no_folder"), "");
+  Process program("/usr/bin/env", {"QELORA_RUNTIME=" + path, pathctl::InstalledProgram("samplemeter")});
+  EXPECT_EQ(program.WaitForExit(), EXIT_FAILURE);
+  EXPECT_EQ(CountInJournal("samplemeter.exe: Папка " + path + " недоступна"), 1);
   EXPECT_EQ(CountInJournal("samplemeter.exe: Ошибка при подключении к серверу данных (нет доступа к рабочей папке)"),
             1);
 }
