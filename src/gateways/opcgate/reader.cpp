@@ -90,6 +90,7 @@ void Reader::ReadLonger(ModbusTransfer& transfer) {
     const bool may_be_late = ++ignored_longer_reads_ < kIgnoredReads && is_silent;
     if (reads_left > 0 || may_be_late) transfer.status = longer.status;
     reads_left = std::max(reads_left - 1, 0);
+    transfer.follows_others = longer.follows_others;
     return;
   }
   // A refusal has no length, and may be an earlier one's.
@@ -123,8 +124,9 @@ void Reader::Exchange(ModbusTransfer& transfer) {
   const Time asked = clock_.Now();
   const bool is_silent = asked - unanswered_since_.value_or(asked) > kLongSilence;
   line_.Exchange(transfer, std::max<Duration>(is_silent ? kTimeToReturn : kTimeToAnswer, Lateness()));
-  // What comes in place of an answer may also be a strange one.
-  if (transfer.follows_others && (transfer.IsAnswered() || clock_.Now() < copies_until_)) NoteUnaskedReply();
+  // What comes in place of an answer may also be a strange one, unless it is for a longer read.
+  const bool follows_others = transfer.follows_others && (transfer.IsAnswered() || clock_.Now() < copies_until_);
+  if (follows_others || transfer.status == ModbusStatus::kTooLong) NoteUnaskedReply();
   if (!transfer.IsAnswered()) {
     transfer.status = ModbusStatus::kNoReply;
     if (!unanswered_since_) unanswered_since_ = asked;

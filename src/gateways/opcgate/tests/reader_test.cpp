@@ -116,7 +116,9 @@ TEST(Reader, TakesNoReplyForThatToAnotherReadAndMissesFew) {
                {{.twice = 2, .least_ms = 300}, 990, 30min},
                {{.least_ms = 800}, 970, 20min},
                {{.twice = 2, .least_ms = 800}, 970, 40min},
-               {{.lost = 10, .least_ms = 800, .unread_registers = 5}, 970, 20min}};
+               {{.lost = 10, .least_ms = 800, .unread_registers = 5}, 970, 20min},
+               {{.least_ms = 1700}, 970, 40min},
+               {{.least_ms = 4700}, 970, 2h}};
   for (const auto& [faults, least_good, longest_time] : lines) {
     for (const auto behaviour : {kReads, kRefuses, kIgnores}) {
       for (unsigned seed = 1; seed <= 5; ++seed) {
