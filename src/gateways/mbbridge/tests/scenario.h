@@ -22,13 +22,19 @@ inline QString SensorLogText(const QString& name = "modbus.log") {
   return platform::DecodeTextFile(test::ReadFile(pathctl::ConfigPath(name)));
 }
 
+/// A slave on a busy computer may miss two probes, and each address is probed every 32 s.
+constexpr std::chrono::seconds kTimeToBeFound{100};
+
 /// The channel's index, once it is of that kind and, unless its sensor is away, has samples.
 inline int WaitForSensor(test::Client& client, const QString& name, ChannelKind kind = ChannelKind::kModbus) {
   int channel = -1;
-  const bool is_there = test::WaitFor([&] {
-    channel = client.FindChannelByName(name).value_or(-1);
-    return client.Kind(channel) == kind && (kind == ChannelKind::kOtherPublished || client.CurrentTime(channel) > 0);
-  });
+  const bool is_there = test::WaitFor(
+      [&] {
+        channel = client.FindChannelByName(name).value_or(-1);
+        return client.Kind(channel) == kind &&
+               (kind == ChannelKind::kOtherPublished || client.CurrentTime(channel) > 0);
+      },
+      kTimeToBeFound);
   if (!is_there) throw std::runtime_error("no channel " + name.toStdString());
   return channel;
 }
