@@ -124,9 +124,10 @@ void Reader::Exchange(ModbusTransfer& transfer) {
   const Time asked = clock_.Now();
   const bool is_silent = asked - unanswered_since_.value_or(asked) > kLongSilence;
   line_.Exchange(transfer, std::max<Duration>(is_silent ? kTimeToReturn : kTimeToAnswer, Lateness()));
-  // What comes in place of an answer may also be a strange one, unless it is for a longer read.
-  const bool follows_others = transfer.follows_others && (transfer.IsAnswered() || clock_.Now() < copies_until_);
-  if (follows_others || transfer.status == ModbusStatus::kTooLong) NoteUnaskedReply();
+  // What comes in place of an answer may also be a strange one.
+  if (transfer.follows_others && (transfer.IsAnswered() || clock_.Now() < copies_until_)) NoteUnaskedReply();
+  // That is for a longer read before, or else a damaged one.
+  if (transfer.status == ModbusStatus::kTooLong && unanswered_since_) NoteLateReply(*unanswered_since_);
   if (!transfer.IsAnswered()) {
     transfer.status = ModbusStatus::kNoReply;
     if (!unanswered_since_) unanswered_since_ = asked;

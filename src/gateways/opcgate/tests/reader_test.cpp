@@ -20,11 +20,12 @@ constexpr int kRegisters = 3;
 /// What a slave does with requests for registers behind its last.
 enum MissingRegisters { kReads, kRefuses, kIgnores };
 
-/// The first three in tenths of a percent of the replies.
+/// The first four in tenths of a percent of the replies.
 struct Faults {
   int late = 0;
   int twice = 0;
   int lost = 0;
+  int damaged = 0;  ///< In their byte count.
   int least_ms = 1;
   int unread_registers = 0;  ///< Behind those that are read.
 };
@@ -65,6 +66,7 @@ class UnreliableLine : public Reader::Line {
     }
     if (is_missing && behaviour_ == kRefuses) reply = QByteArray::fromHex("018302");
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
+    if (faults_.damaged > 0 && Happens(faults_.damaged)) reply[2] = 0x42;
     last_ =
         std::max(last_, clock_.Now()) + 1ms * faults_.least_ms + UpTo(19) + (Happens(faults_.late) ? UpTo(9000) : 0ms);
     replies_.emplace(last_, reply);
@@ -110,6 +112,7 @@ TEST(Reader, TakesNoReplyForThatToAnotherReadAndMissesFew) {
     std::chrono::seconds longest_time;
   } lines[] = {{{}, 1000, 40s},
                {{.lost = 10}, 970, 90s},
+               {{.damaged = 10}, 970, 90s},
                {{.late = 10}, 970, 200s},
                {{.late = 200}, 950, 30min},
                {{.twice = 250}, 990, 30min},
@@ -123,8 +126,8 @@ TEST(Reader, TakesNoReplyForThatToAnotherReadAndMissesFew) {
     for (const auto behaviour : {kReads, kRefuses, kIgnores}) {
       for (unsigned seed = 1; seed <= 5; ++seed) {
         SCOPED_TRACE(testing::Message() << "late " << faults.late << ", twice " << faults.twice << ", lost "
-                                        << faults.lost << ", at least " << faults.least_ms << " ms, behaviour "
-                                        << behaviour << ", seed " << seed);
+                                        << faults.lost << ", damaged " << faults.damaged << ", at least "
+                                        << faults.least_ms << " ms, behaviour " << behaviour << ", seed " << seed);
         test::FakeClock clock;
         const auto begin = clock.Now();
         UnreliableLine line(clock, behaviour, faults, seed);
