@@ -27,6 +27,7 @@ void RtuLine::Exchange(formats::ModbusTransfer& transfer, Reader::Duration patie
   const auto line_time = TimeOf(request_bytes + kReplyFrameBytes + data_bytes);
   const auto longest_time = std::chrono::ceil<std::chrono::milliseconds>(patience) + line_time;
 
+  slave_ = request[0];
   more_.clear();
   port_.Read();
   if (!port_.Write({request, request_bytes}, longest_time)) return;
@@ -53,12 +54,19 @@ void RtuLine::Exchange(formats::ModbusTransfer& transfer, Reader::Duration patie
 
 bool RtuLine::HearsMore(Reader::Duration patience) {
   const QDeadlineTimer deadline(std::chrono::ceil<std::chrono::milliseconds>(patience));
-  // Fewer bytes are noise, as when a driver lets go of the line.
+  // What does not begin with the slave's address is noise, and so are fewer bytes, as when a driver lets go of the
+  // line.
+  const auto drop_noise = [this] {
+    const qsizetype start = more_.indexOf(slave_);
+    more_.remove(0, start < 0 ? more_.size() : start);
+  };
+  drop_noise();
   while (more_.size() < kReplyFrameBytes) {
     const auto rest = more_.isEmpty() ? 0ms : TimeOf(kReplyFrameBytes);
     const QByteArray piece = port_.Read(1ms * deadline.remainingTime() + rest);
     if (piece.isEmpty()) break;
     more_ += piece;
+    drop_noise();
   }
   return std::exchange(more_, {}).size() >= kReplyFrameBytes;
 }

@@ -25,6 +25,7 @@ class RtuLine : public Reader::Line {
   const int speed_;
   const std::function<void()> show_silence_;
   const std::stop_token stop_;
+  char slave_ = 0;   ///< Its address.
   QByteArray more_;  ///< What has come since the last reply.
 };
 

@@ -269,6 +269,20 @@ TEST_F(Model, NoValueIsGoodThatItsRegisterDidNotHaveHoweverTheLineIsDisturbed) {
   for (const QString& tag : tags) EXPECT_TRUE(Shows(model_, "N." + tag, tag));
 }
 
+TEST_F(Model, NoiseAfterAnAnswerIsNotTakenForASecondOne) {
+  std::atomic<int> requests = 0;
+  std::atomic<int> longer_ones = 0;
+  const test::SerialPeer peer("COM3", [&](const QByteArray& received) {
+    if (received.isEmpty()) return QByteArray();
+    longer_ones += received[5] > 1;
+    return ReplyTo(received) + (++requests == 5 ? QByteArray::fromHex("00FF80FEFFC000FF") : QByteArray());
+  });
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  for (const int number : {10, 20}) model_.AddTag("N", QString::number(number), HoldingRegister(number));
+  EXPECT_TRUE(test::WaitFor([&] { return requests > 10; }));
+  EXPECT_EQ(longer_ones, 0);
+}
+
 TEST_F(Model, ALateCopyOfAnAnswerIsNotTakenForThatOfAnotherTag) {
   using Time = platform::Clock::SteadyTime;
   std::deque<std::pair<Time, QByteArray>> unsent;
