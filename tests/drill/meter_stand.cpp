@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <thread>
 
 #include "platform/mutex_probe.h"
 #include "require.h"
@@ -162,9 +163,14 @@ QString MeterStand::HarmService() {
   if (running.isEmpty()) return HarmModule();
   const qint64 process = running.front();
   if (random_.bounded(2) == 0) {
+    const std::chrono::milliseconds duration(random_.bounded(3000));
     ::kill(static_cast<pid_t>(process), SIGSTOP);
-    LookFor(std::chrono::milliseconds(random_.bounded(3000)));
-    ::kill(static_cast<pid_t>(process), SIGCONT);
+    // By itself: a meter whose window is looked at may wait for this program before it answers.
+    const std::jthread end_of_stop([=] {
+      std::this_thread::sleep_for(duration);
+      ::kill(static_cast<pid_t>(process), SIGCONT);
+    });
+    LookFor(duration);
     return "stop " + program;
   }
   ::kill(static_cast<pid_t>(process), SIGKILL);
