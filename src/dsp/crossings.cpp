@@ -1,7 +1,6 @@
 #include "dsp/crossings.h"
 
 #include <cmath>
-#include <limits>
 #include <utility>
 
 namespace qelora::dsp {
@@ -58,10 +57,6 @@ Thresholds Thresholds::ForSwing(const Extremes<float>& extremes, std::optional<d
   const double line = centre.value_or((double{extremes.min} + extremes.max) / 2);
   const double hysteresis = (double{extremes.max} - extremes.min) / 6;
   return {line - hysteresis, line + hysteresis};
-}
-
-Thresholds Thresholds::CountingLowerAsBelow() const {
-  return {std::nextafter(lower, std::numeric_limits<double>::infinity()), upper};
 }
 
 std::optional<Cycles> CountCycles(std::span<const float> block, const Thresholds& thresholds, Edge edge) {

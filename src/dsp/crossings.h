@@ -30,8 +30,6 @@ struct Thresholds {
   static Thresholds ForSwing(const Extremes<float>& extremes, std::optional<double> centre = {});
 
   double Centre() const { return (lower + upper) / 2; }
-  /// The same band, but a sample on the lower threshold is already below it.
-  Thresholds CountingLowerAsBelow() const;
 };
 
 enum class Edge { kNone, kRising, kFalling };

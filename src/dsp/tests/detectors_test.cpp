@@ -28,7 +28,6 @@ TEST(Crossings, OnlyAPassThroughTheWholeBandIsAnEdge) {
       {"on the upper threshold", {-3, 1, -3, 1, -3}, kBand, Edge::kRising, {}},
       {"falling", {0, -3, 3, -3, 3, -3, 3, -3}, kBand, Edge::kFalling, {{2, 3, 7}}},
       {"on the lower threshold", {3, -1, 3, -1}, kBand, Edge::kFalling, {}},
-      {"the same, counted", {3, -1, 3, -1}, kBand.CountingLowerAsBelow(), Edge::kFalling, {{1, 1, 3}}},
   };
   for (const auto& [what, block, thresholds, edge, expected] : cases) {
     const std::optional<Cycles> cycles = CountCycles(block, thresholds, edge);

@@ -94,7 +94,7 @@ void MainDialog::ShowReading(const std::optional<Reading>& reading) {
   EditWithoutApply([&](Settings& s) {
     s.speed = reading->speed_hz * seconds_per_unit_;
     s.revolutions = reading->revolutions;
-    if (!reading->thresholds) return;
+    if (!s.auto_threshold || !reading->thresholds) return;
     s.upper_threshold = reading->thresholds->upper;
     s.lower_threshold = reading->thresholds->lower;
   });
@@ -123,7 +123,8 @@ void MainDialog::Restart() {
   Tachometer::Setup setup{.rate_hz = shape.rate_hz,
                           .length = static_cast<std::size_t>(samples_in_reading_),
                           .revolutions_per_pulse = settings().ratio};
-  if (!settings().auto_threshold) setup.thresholds = {settings().lower_threshold, settings().upper_threshold};
+  const dsp::Thresholds typed{settings().lower_threshold, settings().upper_threshold};
+  if (!settings().auto_threshold && (typed.lower != 0 || typed.upper != 0)) setup.thresholds = typed;
   tachometer_ = Tachometer(setup);
   EditWithoutApply([this](Settings& s) {
     s.block_size = samples_in_reading_;

@@ -1,53 +1,89 @@
 #include "measurements/rpmgauge/tachometer.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace qelora::rpmgauge {
+namespace {
 
-using dsp::Comparator;
+using dsp::Extremes;
 using dsp::Thresholds;
+
+/// Of the channel's range. Lower ones may be noise.
+constexpr float kLowestSurePulse = 0.02f;
+
+std::ptrdiff_t CountPulses(std::span<const float> samples, double height) {
+  PulseFinder finder;
+  return std::ranges::count_if(samples, [&](float s) { return finder.Take(s, finder.FromLastTurn(height)); });
+}
+
+/// Whether these are a shaft's pulses, and not the noise or the drift of a sensor whose shaft stands.
+bool HasPulses(std::span<const float> samples, float max_level, float min_level) {
+  const std::size_t half = samples.size() / 2;
+  const Extremes<float> before = dsp::MinMax(samples.first(half));
+  const Extremes<float> after = dsp::MinMax(samples.subspan(half));
+  // A drift does not come back to where it was.
+  const Extremes<float> common{std::max(before.min, after.min), std::min(before.max, after.max)};
+  if (!dsp::PassesNoiseGate(common, max_level, min_level)) return false;
+  const float swing = common.max - common.min;
+  if (swing >= kLowestSurePulse * max_level) return true;
+  // Pulses are much alike, while most peaks of noise stay far below its highest.
+  constexpr int kFewestOfNoise = 8;
+  return CountPulses(samples, swing / 3) <= 2 * CountPulses(samples, 2 * swing / 3) + kFewestOfNoise;
+}
+
+}  // namespace
+
+bool PulseFinder::Take(float sample, const Thresholds& thresholds) {
+  const bool was_high = std::exchange(is_high_, sample > (is_high_ ? thresholds.lower : thresholds.upper));
+  if (is_high_ != was_high) turn_ = sample;
+  turn_ = is_high_ ? std::max(turn_, sample) : std::min(turn_, sample);
+  return was_high && !is_high_;
+}
 
 std::optional<Reading> Tachometer::Take(std::span<const float> block, bool continues, float max_level,
                                         float min_level) {
-  if (!continues) {
-    samples_.clear();
-    is_high_.reset();
-    last_pulse_.reset();
-  }
-  samples_.insert(samples_.end(), block.begin(), block.end());
-  if (samples_.size() < setup_.length) return std::nullopt;
-  const Reading reading = Measure(max_level, min_level);
-  samples_.clear();
+  if (!continues) signal_ = {};
+  std::vector<float>& samples = signal_.samples;
+  samples.insert(samples.end(), block.begin(), block.end());
+  signal_.fresh += block.size();
+  if (signal_.fresh < setup_.length) return std::nullopt;
+  const Reading reading = Measure(std::span(samples).last(signal_.fresh), max_level, min_level);
+  samples.erase(samples.begin(), samples.end() - std::exchange(signal_.fresh, 0));
   return reading;
 }
 
-Reading Tachometer::Measure(float max_level, float min_level) {
-  Reading reading{.revolutions = revolutions_};
-  std::optional<std::ptrdiff_t> first = std::exchange(last_pulse_, std::nullopt);
-  const dsp::Extremes<float> extremes = dsp::MinMax(std::span<const float>(samples_));
-  const bool is_automatic = !setup_.thresholds;
+Reading Tachometer::Measure(std::span<const float> fresh, float max_level, float min_level) {
+  Reading reading{.revolutions = pulses_ * setup_.revolutions_per_pulse};
+  std::optional<std::ptrdiff_t> first = std::exchange(signal_.last_pulse, std::nullopt);
+  const Extremes<float> extremes = dsp::MinMax(std::span<const float>(signal_.samples));
   if (!dsp::PassesNoiseGate(extremes, max_level, min_level)) return reading;
-  if (is_automatic && dsp::IsStandstill(samples_, extremes, max_level, min_level)) return reading;
+  const Thresholds middle = Thresholds::ForSwing(extremes);
+  const bool has_pulses = HasPulses(signal_.samples, max_level, min_level);
+  if (has_pulses) reading.thresholds = middle;
+  // Where there may be only noise, a pulse must be a sure one.
+  const double height = std::max(middle.upper - middle.lower, has_pulses ? 0.0 : kLowestSurePulse * max_level);
 
-  const Thresholds thresholds = setup_.thresholds.value_or(Thresholds::ForSwing(extremes));
-  if (is_automatic) reading.thresholds = thresholds;
-  const Thresholds counting = thresholds.CountingLowerAsBelow();
-  Comparator comparator =
-      is_high_ ? Comparator(counting, *is_high_) : Comparator::StartingAt(samples_.front(), counting);
-  const std::ptrdiff_t length = std::ssize(samples_);
+  PulseFinder& finder = signal_.finder;
+  const auto thresholds = [&] {
+    if (setup_.thresholds) return *setup_.thresholds;
+    const auto [lower, upper] = finder.FromLastTurn(height);
+    return Thresholds{std::min(lower, middle.Centre()), std::max(upper, middle.Centre())};
+  };
+  const std::ptrdiff_t length = std::ssize(fresh);
   int periods = 0;
   for (std::ptrdiff_t i = 0; i < length; ++i) {
-    if (comparator.Take(samples_[i]) != dsp::Edge::kFalling) continue;
+    if (!finder.Take(fresh[i], thresholds())) continue;
+    ++pulses_;
     first ? void(++periods) : void(first = i);
-    last_pulse_ = i;
+    signal_.last_pulse = i;
   }
-  is_high_ = comparator.IsHigh();
+  reading.revolutions = pulses_ * setup_.revolutions_per_pulse;
   if (periods > 0) {
-    const double span_s = (*last_pulse_ - *first) / setup_.rate_hz;
+    const double span_s = (*signal_.last_pulse - *first) / setup_.rate_hz;
     reading.speed_hz = periods / span_s * setup_.revolutions_per_pulse;
-    reading.revolutions = revolutions_ += reading.speed_hz * length / setup_.rate_hz;
   }
-  if (last_pulse_) *last_pulse_ -= length;
+  if (signal_.last_pulse) *signal_.last_pulse -= length;
   return reading;
 }
 

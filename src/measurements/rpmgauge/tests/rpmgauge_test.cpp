@@ -1,5 +1,8 @@
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <numbers>
+#include <utility>
 
 #include "measurements/rpmgauge/main_dialog.h"
 #include "platform/waiting.h"
@@ -35,9 +38,8 @@ TEST(Tachometer, NeedsTwoPulsesAboveTheNoise) {
   EXPECT_EQ(read(Pulses({100, 350, 600}, 5)).speed_hz, 2);
   for (const std::vector<float>& block : {Pulses({500}, 5), Pulses({100, 350}, 0.012)}) {
     EXPECT_EQ(read(block).speed_hz, 0);
-    EXPECT_EQ(read(block).revolutions, 2);
   }
-  EXPECT_EQ(read(Pulses({100, 200}, 5)).revolutions, 7);
+  EXPECT_EQ(read(Pulses({100, 200}, 5)).revolutions, 3) << "half of three, one and two pulses";
 }
 
 TEST(Tachometer, ReadsASlowShaftEverySecondHoweverSlowItsEdges) {
@@ -82,6 +84,74 @@ TEST(Tachometer, AStandingShaftTurnsNotByTheNoiseOfItsSensor) {
   EXPECT_NEAR(tachometer.Take(SineBlock(25'000, 0.4, 0.01), false, 10, 0.0003f)->speed_hz, 10'000, 1);
 }
 
+/// What a tachometer without thresholds reads of these volts, second by second. The sensor has 2 mV of noise, and the
+/// channel a range of 10 V.
+std::vector<Reading> ReadSeconds(int seconds, const std::function<double(double time_s)>& volts) {
+  constexpr int kRateHz = 25'000;
+  const std::vector<float> noise = GaussianNoise(seconds * kRateHz);
+  Tachometer tachometer({.rate_hz = kRateHz, .length = kRateHz});
+  std::vector<Reading> readings;
+  for (int second = 0; second < seconds; ++second) {
+    std::vector<float> block(kRateHz);
+    for (int i = 0; i < kRateHz; ++i) {
+      const int sample = second * kRateHz + i;
+      block[i] = static_cast<float>(volts(1.0 * sample / kRateHz) + 0.002 * noise[sample]);
+    }
+    readings.push_back(*tachometer.Take(block, second > 0, 10, 0.0003f));
+  }
+  return readings;
+}
+
+/// Each at the end of its period, of 5 V.
+double PulsesAt(double time_s, double hz) {
+  return std::fmod(hz * time_s, 1) < 0.5 ? 0 : 5;
+}
+
+TEST(Tachometer, ADriftIsNoPulse) {
+  for (const double volts_per_s : {0.01, 0.02, 0.03, 0.1, 0.3, -0.1}) {
+    for (const Reading& reading : ReadSeconds(6, [=](double t) { return volts_per_s * t; })) {
+      EXPECT_EQ(reading.speed_hz, 0) << volts_per_s;
+      EXPECT_EQ(reading.revolutions, 0) << volts_per_s;
+    }
+  }
+  // A sensor with a high-pass of 3 s goes back to 0 V for long after the shaft has stopped, from above or from below.
+  for (const double stop_s : {2.51, 2.54}) {
+    double output = 0;
+    double input_before = 0;
+    const std::vector<Reading> readings = ReadSeconds(12, [&](double t) {
+      const double input = PulsesAt(std::min(t, stop_s), 20);
+      output = (output + input - std::exchange(input_before, input)) * std::exp(-1 / (3 * 25'000.0));
+      return output;
+    });
+    EXPECT_NEAR(readings[1].speed_hz, 20, 0.01);
+    for (int second = 4; second < 12; ++second) EXPECT_EQ(readings[second].speed_hz, 0) << stop_s;
+    EXPECT_NEAR(readings.back().revolutions, 20 * stop_s, 1);
+  }
+}
+
+TEST(Tachometer, CountsEachPulse) {
+  // 2.5 s at 50 pulses a second, and a shaft that is too slow for a speed.
+  EXPECT_EQ(ReadSeconds(5, [](double t) { return t < 2.5 ? PulsesAt(t, 50) : 0; }).back().revolutions, 125);
+  const Reading slow = ReadSeconds(21, [](double t) { return PulsesAt(t, 0.3); }).back();
+  EXPECT_EQ(slow.speed_hz, 0);
+  EXPECT_EQ(slow.revolutions, 6);
+}
+
+TEST(Tachometer, FollowsAMagneticPickupWhosePulsesShrinkWithTheSpeed) {
+  // From 50 to 1 pulse a second, and from 1 V to 20 mV.
+  constexpr double kDecay_s = 2;
+  const auto speed_at = [](double t) { return 50 * std::exp(-t / kDecay_s); };
+  const auto pulses_at = [&](double t) { return kDecay_s * (50 - speed_at(t)); };
+  const std::vector<Reading> readings =
+      ReadSeconds(8, [&](double t) { return speed_at(t) / 50 * std::sin(2 * std::numbers::pi * pulses_at(t)); });
+  for (int second = 1; second < std::ssize(readings); ++second) {
+    // It is timed from the last pulse of the second before.
+    EXPECT_LT(readings[second].speed_hz, speed_at(second - 1)) << second;
+    EXPECT_GT(readings[second].speed_hz, speed_at(second + 1)) << second;
+    EXPECT_NEAR(readings[second].revolutions, pulses_at(second + 1), 1);
+  }
+}
+
 TEST(RpmSettings, AreLimited) {
   const frame::ChannelList channels({{.id = 5}, {.id = 6, .max_level = 100}});
   const Settings working{.header = {}, .gears = {}, .channel = 1, .channel_id = 6};
@@ -103,7 +173,8 @@ TEST(RpmSettings, AreLimited) {
 }
 
 TEST(Rpmgauge, ShowsAndPublishesTheSpeedBehindTheGears) {
-  const Rig rig({.inputs = {Square(50, 1)}});
+  // Each second begins between two pulses.
+  const Rig rig({.inputs = {Square(50, 1, 270)}});
   Client client;
   RunningDialog<MainDialog> meter;
   EXPECT_EQ(NumberIn(Control(meter, "counter")), std::nullopt) << "before the first reading";
@@ -129,6 +200,14 @@ TEST(Rpmgauge, ShowsAndPublishesTheSpeedBehindTheGears) {
   EXPECT_TRUE(WaitForReading(Control(meter, "upper_threshold"), 333.3, 1));
   Click(Control(meter, "count_channel"));
   client.WaitForNoChannel("Тахометр обороты " + client.Commentary(0));
+}
+
+TEST(Rpmgauge, FindsTheThresholdsWhenNoneAreSet) {
+  const Rig rig({.inputs = {Sum({Square(20, 2.5), Dc(2.5), Noise(0.002, 1)})}});
+  RunningDialog<MainDialog> meter;
+  ASSERT_TRUE(WaitFor([&] { return meter.settings().revolutions > 0; }));
+  EXPECT_NEAR(meter.settings().speed, 1200, 1);
+  EXPECT_EQ(TextOf(Control(meter, "upper_threshold")), "0.000");
 }
 
 TEST(Rpmgauge, ReturnsToItsChannelWhenThatIsBack) {
@@ -205,7 +284,7 @@ TEST(Rpmgauge, ObeysAUnitHostAndMeasuresASlowShaftAcrossBlocks) {
   meter.SetParam(13, 1);
   ASSERT_TRUE(meter.WaitForValue(5, 1e-3));
   for (int i = 0; i < 5; ++i) EXPECT_NEAR(meter.NextResult().at(0), 5, 1e-3);
-  EXPECT_TRUE(meter.WaitForValue(15, 1e-2, 1));
+  EXPECT_TRUE(meter.WaitForValue(16, 1e-2, 1));
 }
 
 }  // namespace
