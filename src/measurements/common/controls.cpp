@@ -114,7 +114,7 @@ void OnNumberTyped(QLineEdit* box, std::function<void(std::optional<double>)> co
 }
 
 void ShowUnlessTyping(QLineEdit& box, const QString& text) {
-  if (!box.isModified()) box.setText(text);
+  if (!box.isModified() && box.text() != text) box.setText(text);
 }
 
 QGridLayout* LayOutMeter(QWidget* window, const std::vector<ReadoutRow>& readouts,

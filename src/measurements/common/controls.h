@@ -83,7 +83,7 @@ QCheckBox* NewSwitch(const QString& name, const QString& text, const QString& hi
 /// is no number. A box that was only visited commits nothing, since its rounded text would replace a finer value.
 void OnNumberTyped(QLineEdit* box, std::function<void(std::optional<double>)> commit);
 
-/// Does not interrupt the user's typing.
+/// Does not interrupt the user's typing, nor end the selection of a text that stays.
 void ShowUnlessTyping(QLineEdit& box, const QString& text);
 
 struct ReadoutRow {

@@ -202,12 +202,18 @@ TEST(Rpmgauge, ShowsAndPublishesTheSpeedBehindTheGears) {
   client.WaitForNoChannel("Тахометр обороты " + client.Commentary(0));
 }
 
-TEST(Rpmgauge, FindsTheThresholdsWhenNoneAreSet) {
+TEST(Rpmgauge, FindsTheThresholdsWhenNoneAreSetAndLeavesTheirBoxesAlone) {
   const Rig rig({.inputs = {Sum({Square(20, 2.5), Dc(2.5), Noise(0.002, 1)})}});
   RunningDialog<MainDialog> meter;
   ASSERT_TRUE(WaitFor([&] { return meter.settings().revolutions > 0; }));
   EXPECT_NEAR(meter.settings().speed, 1200, 1);
-  EXPECT_EQ(TextOf(Control(meter, "upper_threshold")), "0.000");
+  auto& box = Control<QLineEdit>(meter, "upper_threshold");
+  EXPECT_EQ(TextOf(box), "0.000");
+
+  box.selectAll();
+  const double revolutions = meter.settings().revolutions;
+  ASSERT_TRUE(WaitFor([&] { return meter.settings().revolutions > revolutions; }));
+  EXPECT_EQ(box.selectedText(), "0.000") << "what is typed next would stand beside the old number";
 }
 
 TEST(Rpmgauge, ReturnsToItsChannelWhenThatIsBack) {
