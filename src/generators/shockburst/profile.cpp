@@ -70,8 +70,7 @@ void DensityToDispersion(BURSTPROFILE& profile, const QString& unit) {
   double variance = 0;
   for (const DENSITYBAND& band : profile.density) {
     if (!IsValid(band)) continue;
-    // As percentages they weight amplitudes, not powers: the table shapes the bursts, which do not aim at meeting it.
-    bands.push_back({band.from_hz, band.to_hz, band.density});
+    bands.push_back({band.from_hz, band.to_hz, std::sqrt(band.density)});  // A percentage weights the amplitude.
     variance += band.density * (band.to_hz - band.from_hz);
   }
   if (!ScaleToHundred(bands)) return;

@@ -61,17 +61,23 @@ TEST(BurstLaw, ThePreliminaryBurstsOfAWeakTestAreNoStrongerThanItsOwn) {
   EXPECT_LT(test::PeakOf(run.stand.InputBetween(0, quiet_s, run.stand.Now())), 0.45);
 }
 
-TEST(BurstLaw, TheTableWeightsTheAmplitudeAndTheResonanceIsTakenOut) {
-  BURSTPROFILE profile = FiveG();
-  profile.dispersion = {{20, 1000, 80}, {1000, 3000, 20}};
-  BurstRun run(profile);
-  ASSERT_TRUE(run.UntilEnd());
-  const auto level_db = [&](double from_hz, double to_hz) {
-    return test::MeanBandLevel(run.Table(), Bursts(run), kRateHz, from_hz, to_hz);
-  };
-  EXPECT_NEAR(level_db(450, 550), level_db(50, 400), 1.5);
-  EXPECT_NEAR(level_db(50, 950) - level_db(1050, 1950), 12, 1);
-  EXPECT_GT(level_db(1050, 1950) - level_db(2200, 3000), 30);
+TEST(BurstLaw, PercentagesWeightTheAmplitudeDensitiesThePowerAndTheResonanceIsTakenOut) {
+  BURSTPROFILE by_percentage = FiveG();
+  by_percentage.dispersion = {{20, 1000, 80}, {1000, 3000, 20}};
+  BURSTPROFILE by_density = FiveG();
+  by_density.mode = Mode::kDensity;
+  by_density.density = {{20, 1000, 0.004f}, {1000, 3000, 0.001f}};
+  DeriveDispersion(by_density, "g");
+  for (const auto& [profile, step_db] : {std::pair(by_percentage, 12), {by_density, 6}}) {
+    BurstRun run(profile);
+    ASSERT_TRUE(run.UntilEnd());
+    const auto level_db = [&](double from_hz, double to_hz) {
+      return test::MeanBandLevel(run.Table(), Bursts(run), kRateHz, from_hz, to_hz);
+    };
+    EXPECT_NEAR(level_db(450, 550), level_db(50, 400), 1.5);
+    EXPECT_NEAR(level_db(50, 950) - level_db(1050, 1950), step_db, 1);
+    EXPECT_GT(level_db(1050, 1950) - level_db(2200, 3000), 30);
+  }
 }
 
 TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {

@@ -26,7 +26,7 @@ TEST(BurstProfile, SpectrumPointsAndDensitiesBecomeBandsAndAnAmplitude) {
   EXPECT_EQ(std::tie(unordered.dispersion, unordered.amplitude), std::tie(profile.dispersion, profile.amplitude));
   EXPECT_THAT(Derived({.mode = Mode::kSrs, .srs = {{100, 50}}}).dispersion, testing::ElementsAre(IsBand(50, 200, 100)));
 
-  profile = Derived({.mode = Mode::kDensity, .density = {{20, 2000, 0.01f}, {3000, 10, 0.03f}}});
+  profile = Derived({.mode = Mode::kDensity, .density = {{20, 2000, 0.01f}, {3000, 10, 0.09f}}});
   EXPECT_THAT(profile.dispersion, testing::ElementsAre(IsBand(20, 2000, 25), IsBand(3000, 3000, 75)));
   EXPECT_NEAR(profile.amplitude, 17.80, 0.005);
 
