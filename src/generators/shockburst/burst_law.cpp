@@ -72,7 +72,8 @@ bool CanRun(const BURSTPROFILE& profile, double rate_hz) {
 }
 
 BurstLaw::BurstLaw(const shaker::LawContext& context, const shaker::SeriesSetup& setup, const BURSTPROFILE& profile)
-    : SeriesLaw(context, setup, PlanOf(profile, context.port.Rate(context.port.Echo()))), profile_(profile) {}
+    : SeriesLaw(context, setup, PlanOf(profile, context.port.Rate(context.port.Echo()))),
+      profile_(FitToShaker(profile, setup.shaker)) {}
 
 void BurstLaw::OnResponseKnown(const shaker::InverseResponse& response) {
   synthesiser_.emplace(profile_, Rate(), response.magnitude);

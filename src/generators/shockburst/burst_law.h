@@ -12,14 +12,14 @@ namespace qelora::shockburst {
 inline constexpr double kNoiseLowHz = 3;
 inline constexpr double kNoiseHighHz = 10'000;
 
-/// Whether a profile that is within its ranges gives bursts that can be played and measured.
+/// Whether a profile that is within its ranges and those of the shaker gives bursts that can be played and measured.
 bool CanRun(const BURSTPROFILE& profile, double rate_hz);
 
 /// A series of random bursts. Ten seconds of preliminary ones set the level, which is not corrected until a
 /// pause: it begins with them again.
 class BurstLaw : public shaker::SeriesLaw {
  public:
-  /// The profile has passed `CanRun`.
+  /// The profile has passed `CanRun`, without what the shaker cannot follow.
   BurstLaw(const shaker::LawContext& context, const shaker::SeriesSetup& setup, const BURSTPROFILE& profile);
 
  private:

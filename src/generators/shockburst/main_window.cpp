@@ -57,7 +57,11 @@ std::optional<shaker::JournalEntry> CShockburstDlg::CheckTest() const {
   if (profile.high_hz - profile.low_hz < kNarrowestBandHz) {
     return shaker::JournalEntry{"Полоса пропускания меньше 10 Гц!", shaker::kRefusalColor, 40};
   }
-  return CanRun(profile, InputRate()) ? ShockWindow::CheckTest() : shaker::NoProfileEntry(kProfileClause);
+  if (const std::optional<QString> reason = CheckFrequencies(profile, shaker())) {
+    return shaker::JournalEntry{*reason, shaker::kRefusalColor, kProfileClause};
+  }
+  const bool can_run = CanRun(FitToShaker(profile, shaker()), InputRate());
+  return can_run ? ShockWindow::CheckTest() : shaker::NoProfileEntry(kProfileClause);
 }
 
 std::unique_ptr<shaker::ControlLaw> CShockburstDlg::BeginTest(const shaker::LawContext& context) {
@@ -104,7 +108,7 @@ shaker::SeriesFacts CShockburstDlg::Describe(const QString& device) const {
 }
 
 shaker::PeakMotion CShockburstDlg::LeastMotion(const QString& unit) const {
-  return shockburst::LeastMotion(editor_->Profile(), unit);
+  return shockburst::LeastMotion(FitToShaker(editor_->Profile(), shaker()), unit);
 }
 
 QString CShockburstDlg::ProfileText() const {

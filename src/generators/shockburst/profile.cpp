@@ -40,6 +40,30 @@ void LimitProfile(BURSTPROFILE& profile) {
   kNoiseDurationRange.Limit(profile.noise_duration_s);
 }
 
+std::optional<QString> CheckFrequencies(const BURSTPROFILE& profile, const shaker::SHAKERINFO& shaker) {
+  std::vector<DISPERSIONBAND> given = ValidRows(profile.dispersion);
+  if (given.empty()) given = {{profile.low_hz, profile.high_hz, 100}};
+  if (profile.mode == Mode::kSrs) {
+    given.clear();
+    for (const auto [hz, acceleration] : UsablePoints(profile)) given.push_back({hz, hz, acceleration});
+  }
+  for (const DISPERSIONBAND& band : given) {
+    const float from_hz = std::max(band.from_hz, profile.low_hz);
+    const float to_hz = std::min(band.to_hz, profile.high_hz);
+    if (band.percent == 0 || from_hz > to_hz) continue;
+    for (const float hz : {from_hz, to_hz}) {
+      if (std::optional<QString> message = shaker::CheckFrequency(hz, shaker)) return message;
+    }
+  }
+  return std::nullopt;
+}
+
+BURSTPROFILE FitToShaker(BURSTPROFILE profile, const shaker::SHAKERINFO& shaker) {
+  profile.low_hz = std::max(profile.low_hz, shaker.min_frequency_hz);
+  profile.high_hz = std::min(profile.high_hz, shaker.max_frequency_hz);
+  return profile;
+}
+
 void DeriveDispersion(BURSTPROFILE& profile, const QString& unit) {
   OrderEnds(profile.dispersion);
   OrderEnds(profile.density);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "generators/common/shocks/engine/profile_values.h"
@@ -90,6 +91,11 @@ inline constexpr shaker::ValueRange kNoiseDurationRange{0, 9999};
 
 /// Brings every number into its range. Of the edges the rise gives way, and of the pass band the lower end.
 void LimitProfile(BURSTPROFILE& profile);
+
+/// The shaker's limit that the profile exceeds by the bands or points that the user gave, as far as they are passed.
+std::optional<QString> CheckFrequencies(const BURSTPROFILE& profile, const shaker::SHAKERINFO& shaker);
+/// Narrows the pass band to the shaker's frequencies: the bands around a spectrum's points reach beyond these.
+BURSTPROFILE FitToShaker(BURSTPROFILE profile, const shaker::SHAKERINFO& shaker);
 
 /// Makes the table of the profile's mode ready for a test: no band ends before it begins, and the dispersion table and
 /// the amplitude follow from it. `unit` is that of the control channel.

@@ -80,6 +80,22 @@ TEST(BurstLaw, PercentagesWeightTheAmplitudeDensitiesThePowerAndTheResonanceIsTa
   }
 }
 
+TEST(BurstLaw, TheBandsAroundASpectrumsPointsEndAtTheShakersFrequencies) {
+  BURSTPROFILE profile = FiveG();
+  profile.mode = Mode::kSrs;
+  profile.srs = {{70, 10}, {400, 12}};
+  DeriveDispersion(profile, "g");
+  BurstRun run(profile);
+  run.setup.shaker.min_frequency_hz = 50;
+  run.setup.shaker.max_frequency_hz = 500;
+  ASSERT_TRUE(run.UntilEnd());
+  const auto level_db = [&](double from_hz, double to_hz) {
+    return test::MeanBandLevel(run.Table(), Bursts(run), kRateHz, from_hz, to_hz);
+  };
+  EXPECT_GT(level_db(60, 150) - level_db(31, 40), 15);
+  EXPECT_GT(level_db(200, 480) - level_db(520, 900), 15);
+}
+
 TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {
   BurstRun run(FiveG(8));
   // A burst is counted when its period is over, and the next one begins.
@@ -284,6 +300,7 @@ TEST(BurstLaw, ADriveThatIsClippedMakesNoBurstTooStrongAndMissesNoneAtAnyRate) {
     module.rate_hz = rate_hz;
     module.dac_rate_hz = 4 * rate_hz;
     BurstRun run(profile, module);
+    run.setup.shaker.max_frequency_hz = profile.high_hz;
     ASSERT_TRUE(run.UntilEnd());
     EXPECT_GT(run.stand.CountInJournal("превышает допустимый"), 0);
     EXPECT_LT(test::PeakOf(run.Table()), 2 * profile.amplitude);

@@ -54,6 +54,25 @@ TEST(BurstProfile, AStartNeedsAPeriodAVoltageAndATableThatMeetsThePassBand) {
   }
 }
 
+TEST(BurstProfile, OnlyTheGivenBandsAndPointsWithinThePassBandMustSuitTheShaker) {
+  const shaker::SHAKERINFO shaker{.min_frequency_hz = 50, .max_frequency_hz = 500};
+  const struct {
+    BURSTPROFILE profile;
+    bool suits;
+  } cases[] = {{{.low_hz = 50, .high_hz = 500}, true},
+               {{.low_hz = 40, .high_hz = 500}, false},
+               {{.dispersion = {{50, 500, 100}, {500, 900, 0}}}, true},
+               {{.dispersion = {{50, 501, 100}}}, false},
+               {{.dispersion = {{20, 2000, 100}}, .low_hz = 50, .high_hz = 500}, true},
+               {{.mode = Mode::kDensity, .density = {{50, 200, 0.01f}, {200, 600, 0.01f}}}, false},
+               {{.mode = Mode::kSrs, .srs = {{50, 10}, {500, 10}}}, true},
+               {{.mode = Mode::kSrs, .srs = {{40, 10}, {500, 10}}}, false},
+               {{.mode = Mode::kSrs, .srs = {{40, 10}, {500, 10}}, .low_hz = 50}, true}};
+  for (const auto& [profile, suits] : cases) {
+    EXPECT_EQ(!CheckFrequencies(Derived(profile), shaker), suits) << &profile - &cases[0].profile;
+  }
+}
+
 TEST(BurstProject, HoldsOnlyTheValidRowsOfItsModesTable) {
   const QString path = test::ScratchPath("a.qbz");
   BURSTPROFILE profile{Mode::kSrs, {{1, 2, 3}}, {}, {{100, 50}, {-1, 2}, {400, 100}}, 100, 5, 20, 500, 3, 15,

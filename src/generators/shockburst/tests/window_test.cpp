@@ -96,6 +96,30 @@ TEST_F(BurstMainWindow, ASpectrumThatNeedsMoreThanTheShakerGivesRefusesTheStart)
   EXPECT_THAT(News(), ElementsAre("п. 7.4.26 Амплитуда удара 217.391 g превышает допустимую 100.0 g"));
 }
 
+TEST_F(BurstMainWindow, ABurstBeyondTheShakersFrequenciesRefusesTheStart) {
+  shaker::SHAKERINFO narrow = shaker::ReadShakerInUse().value();
+  narrow.min_frequency_hz = 50;
+  narrow.max_frequency_hz = 500;
+  ASSERT_TRUE(shaker::WriteCurrentShaker(pathctl::ConfigPath(shaker::kShakerFile), narrow));
+  window_->OpenProject(pathctl::ConfigPath("Example_QBZ_1.qbz"));
+  const struct {
+    float low_hz;
+    float high_hz;
+    const char* answer;
+  } cases[] = {{20, 500, "п. 7.4.26 Ограничение вибросенда по минимальной частоте 50.000000 Гц"},
+               {50, 2000, "п. 7.4.26 Ограничение вибростенда по максимальной частоте 500.000000 Гц"},
+               {50, 500, "Виброиспытания начаты"}};
+  for (const auto& [low_hz, high_hz, answer] : cases) {
+    Press("profile");
+    Enter("low_frequency", low_hz);
+    Enter("high_frequency", high_hz);
+    Press("apply_profile");
+    News();
+    Press("start");
+    EXPECT_THAT(News(), testing::Contains(answer));
+  }
+}
+
 TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
   for (const auto& [number, title] :
        {std::pair(2, "ВиброУдар. "), {4, "ВиброУдар (имитация СПВ). "}, {3, "ВиброУдар (синтез"}}) {
