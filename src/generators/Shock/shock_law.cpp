@@ -132,6 +132,7 @@ ReadResult ShockLaw::Judge(const PlayedPulse& pulse) {
   const double echo_end_s = pulse.answer_s + static_cast<double>(window) / Rate() - AnswerDelay();
   const ReadResult worst = std::min(read, port().Read(port().Echo(), echo_end_s, echo));
   if (!IsUnbroken(worst)) return worst;
+  if (pulse.kind == Stage::kPreliminary && !rest_stroke_mm_) rest_stroke_mm_ = StrokeBefore(pulse);
   const bool is_overloaded = CheckOverload(read);
   std::vector<float> upward = record;
   dsp::Scale(upward, profile_.Sign());
@@ -179,6 +180,7 @@ ReadResult ShockLaw::Judge(const PlayedPulse& pulse) {
 
 void ShockLaw::BeginPreliminaryStage(float gain) {
   unheard_ = 0;
+  rest_stroke_mm_.reset();
   approach_.Begin(gain, most_gain_ * profile_.preliminary_amplitude / profile_.amplitude);
   BeginStage(Stage::kPreliminary);
 }
@@ -220,6 +222,12 @@ ShockLaw::SensorRecord ShockLaw::ReadSensor(shaker::ChannelId sensor, const Play
   return record;
 }
 
+float ShockLaw::StrokeBefore(const PlayedPulse& pulse) const {
+  const double start_s = pulse.answer_s - SpanOfMotion(profile_).after_s - kSearchS;
+  const std::vector<float> rest = ReadSensor(control().id, {start_s, pulse.kind, pulse.gain}).motion;
+  return rest.empty() ? 0 : MeasureMotion(rest, profile_, Rate(), control().unit).displacement_mm;
+}
+
 bool ShockLaw::TellsLevel(float gain, float peak, float rest_peak) {
   const shaker::Approach::Verdict verdict =
       approach_.Hear({gain, peak, rest_peak, profile_.preliminary_amplitude, profile_.amplitude * gain / gain_});
@@ -237,12 +245,14 @@ void ShockLaw::Calibrate(const shaker::ShockRow& shock, float gain) {
 }
 
 void ShockLaw::CheckExpectedStroke() {
-  shaker::PeakMotion motion = RequiredMotion(profile_, control().unit);
-  const float expected_mm = shaker::MeanWithoutKnocks(strokes_) * profile_.amplitude;
-  // A suspended table takes far less stroke for a long compensated pulse than a free one. What the weak pulses show
-  // beyond that is noise.
-  motion.displacement_mm = profile_.compensation ? std::min(motion.displacement_mm, expected_mm) : expected_mm;
-  CheckShakerLimits({profile_.amplitude, motion});
+  const auto [velocity_mm_s, free_mm] = RequiredMotion(profile_, control().unit);
+  float stroke_mm = shaker::MeanWithoutKnocks(strokes_) * profile_.amplitude;
+  if (profile_.compensation && stroke_mm > free_mm) {
+    // A suspension may lengthen the stroke. Some of that may be noise, though, whose square adds to the stroke's.
+    const float noise_mm = *rest_stroke_mm_ * profile_.amplitude / profile_.preliminary_amplitude;
+    stroke_mm = std::sqrt(std::max(free_mm * free_mm, stroke_mm * stroke_mm - noise_mm * noise_mm));
+  }
+  CheckShakerLimits({profile_.amplitude, {velocity_mm_s, stroke_mm}});
 }
 
 void ShockLaw::Correct(float peak) {

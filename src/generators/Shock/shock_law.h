@@ -41,6 +41,8 @@ class ShockLaw : public shaker::SeriesLaw {
 
   /// A preliminary pulse is weak, so hum is taken off its window.
   SensorRecord ReadSensor(shaker::ChannelId sensor, const PlayedPulse& pulse) const;
+  /// What the sensor's noise before a pulse looks like, in mm; 0 when it cannot be read.
+  float StrokeBefore(const PlayedPulse& pulse) const;
   /// Whether a preliminary pulse does.
   bool TellsLevel(float gain, float peak, float rest_peak);
   void Calibrate(const shaker::ShockRow& shock, float gain);
@@ -60,6 +62,8 @@ class ShockLaw : public shaker::SeriesLaw {
   /// Of the preliminary pulses: the peak over the gain, and the stroke over the peak.
   std::vector<float> answers_;
   std::vector<float> strokes_;
+  /// Before the first one of them.
+  std::optional<float> rest_stroke_mm_;
   bool is_stroke_checked_ = false;
 };
 

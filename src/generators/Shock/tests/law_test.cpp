@@ -32,12 +32,15 @@ std::size_t ShocksSince(const ShockRun& run, double from_s) {
   return test::FindPulses(table, run.profile.amplitude / 2, 2500).size();
 }
 
-/// A table on springs, with this decay.
+/// A table on springs, with this decay. Input 1 gives its true place in m.
 test::RigModule SuspendedShaker(double hz, double damping) {
   const double angular = 2 * std::numbers::pi * hz;
+  const std::vector<double> springs{1, 2 * damping * angular, angular * angular};
   test::RigModule module = test::StandardShaker();
-  module.inputs[0] = test::Loop(0, 10 * test::kShakerVoltsPerG, 0.002,
-                                {{{1, 0, 0}, {1, 2 * damping * angular, angular * angular}}, test::Resonance(500)});
+  for (const auto& [input, response] : {std::pair(0, std::vector<double>{1, 0, 0}), {1, {shaker::kStandardGravity}}}) {
+    module.inputs[input] =
+        test::Loop(0, 10 * test::kShakerVoltsPerG, 0.002, {{response, springs}, test::Resonance(500)});
+  }
   return module;
 }
 
@@ -170,6 +173,54 @@ TEST(ShockLaw, ALongPulseIsPlayedWithinItsBandOnATableWhoseSuspensionShortensThe
     EXPECT_LT(test::MatchPulse(run.Table(), pulses[1], BuildShockPulse(profile, run.kRateHz)).largest_error,
               0.12 * profile.amplitude);
   }
+}
+
+TEST(ShockLaw, AStrokeThatASuspensionLengthensBeyondTheShakersIsNeverPlayedAndOneThatFitsIs) {
+  const struct {
+    PulseType type;
+    float duration_ms;
+    Direction direction;
+    bool seismic;
+  } cases[] = {{PulseType::kHalfSine, 11, Direction::kUp, false},
+               {PulseType::kHalfSine, 6, Direction::kDown, false},
+               {PulseType::kRectangle, 6, Direction::kUp, false},
+               {PulseType::kSawTooth, 11, Direction::kDown, false},
+               {PulseType::kHalfSine, 18, Direction::kUp, true}};
+  for (const auto& [type, duration_ms, direction, seismic] : cases) {
+    SCOPED_TRACE(testing::Message() << static_cast<int>(type) << ' ' << duration_ms);
+    SHOCKPROFILE profile = TenG(duration_ms);
+    profile.type = type;
+    profile.fall_ms = 1;
+    profile.direction = direction;
+    profile.seismic = seismic;
+    profile.shock_count = 1;
+    profile.noise_mv = 20;
+    profile.noise_duration_s = 10;
+    const test::RigModule module = SuspendedShaker(6, 0.4);
+    ShockRun wide(profile, module);
+    ASSERT_TRUE(wide.UntilEnd());
+    const double stroke_mm = 1000 * PeakOf(wide.stand.InputBetween(1, wide.stage_began_s, wide.stand.Now()));
+
+    ShockRun narrow(profile, module);
+    narrow.setup.shaker.displacement_up_mm = static_cast<float>(0.94 * stroke_mm);
+    EXPECT_EQ(narrow.UntilAlarm().clause, 33);
+    EXPECT_EQ(narrow.results.status.stage, Stage::kMain);
+    EXPECT_TRUE(MainPulses(narrow).empty());
+
+    ShockRun fitting(profile, module);
+    fitting.setup.shaker.displacement_up_mm = static_cast<float>(1.06 * stroke_mm);
+    EXPECT_TRUE(fitting.UntilEnd());
+    EXPECT_EQ(MainPulses(fitting).size(), 1);
+  }
+}
+
+TEST(ShockLaw, SlowNoiseOfTheSensorIsNoStroke) {
+  test::RigModule module = SuspendedShaker(12, 0.4);
+  module.inputs[0] = test::Sum({module.inputs[0], test::Sine(1.3, 0.007 * test::kShakerVoltsPerG)});
+  SHOCKPROFILE profile = TenG();
+  profile.shock_count = 1;
+  ShockRun run(profile, module);
+  EXPECT_TRUE(run.UntilEnd()) << run.stand.Events().back().entry.text.toStdString();
 }
 
 TEST(ShockLaw, WithoutPreliminaryShocksTheFirstOneHasItsLevelAtEveryRate) {
