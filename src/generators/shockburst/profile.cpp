@@ -95,7 +95,8 @@ void DensityToDispersion(BURSTPROFILE& profile, const QString& unit) {
   for (const DENSITYBAND& band : profile.density) {
     if (!IsValid(band)) continue;
     bands.push_back({band.from_hz, band.to_hz, std::sqrt(band.density)});  // A percentage weights the amplitude.
-    variance += band.density * (band.to_hz - band.from_hz);
+    const float width_hz = std::min(band.to_hz, profile.high_hz) - std::max(band.from_hz, profile.low_hz);
+    variance += band.density * std::max(width_hz, 0.0f);
   }
   if (!ScaleToHundred(bands)) return;
   profile.dispersion = bands;

@@ -80,6 +80,22 @@ TEST(BurstLaw, PercentagesWeightTheAmplitudeDensitiesThePowerAndTheResonanceIsTa
   }
 }
 
+TEST(BurstLaw, ADensityHasItsLevelAlsoWhereThePassBandCutsIt) {
+  std::vector<double> levels_db;
+  for (const auto& [low_hz, high_hz] : {std::pair(20, 2000), {50, 500}}) {
+    BURSTPROFILE profile = FiveG(40);
+    profile.mode = Mode::kDensity;
+    profile.density = {{20, 2000, 0.002f}};
+    profile.low_hz = static_cast<float>(low_hz);
+    profile.high_hz = static_cast<float>(high_hz);
+    DeriveDispersion(profile, "g");
+    BurstRun run(profile);
+    ASSERT_TRUE(run.UntilEnd());
+    levels_db.push_back(test::MeanBandLevel(run.Table(), Bursts(run), kRateHz, 100, 400));
+  }
+  EXPECT_NEAR(levels_db[1], levels_db[0], 1.5);
+}
+
 TEST(BurstLaw, TheBandsAroundASpectrumsPointsEndAtTheShakersFrequencies) {
   BURSTPROFILE profile = FiveG();
   profile.mode = Mode::kSrs;
