@@ -16,6 +16,7 @@ namespace {
 using platform::FormatNumber;
 
 constexpr qint64 kLongestHeaderBytes = 1 << 20;
+constexpr char kNoCorrection[] = "0";
 
 /// One line for each key: the name is left out, and the CHANNEL line is taken apart.
 QStringList KeyLines(const QStringList& lines) {
@@ -80,6 +81,11 @@ std::optional<SampleCoding> SignalHeader::Coding() const {
   return SampleCoding{*format, static_cast<float>(UnitsPerCount()), static_cast<float>(NonZero("DC", 0))};
 }
 
+QString SignalHeader::Correction() const {
+  const QString path = Text("AFCH").value_or(QString());
+  return path == kNoCorrection ? QString() : path;
+}
+
 std::optional<QDateTime> SignalHeader::Start() const {
   static const QRegularExpression kMoment(R"(^(\d\d?)-(\d\d?)- *(\d{1,4}) (\d\d?): ?(\d\d?): ?(\d\d?)(?:\.(\d*))?)");
   const auto match = kMoment.match(Text("DATE").value_or(QString()) + ' ' + Text("START").value_or(QString()));
@@ -123,7 +129,7 @@ QByteArray FormatSignalHeader(const SignalDescription& signal) {
                     {"CONVERT", OneLine(signal.unit)},
                     {"AMPL", "1.0"},
                     {"REFER", FormatNumber(u"%g", signal.reference)},
-                    {"AFCH", "0"},
+                    {"AFCH", signal.correction.isEmpty() ? kNoCorrection : OneLine(signal.correction)},
                     {"DC", FormatNumber(u"%g", signal.dc)}});
 }
 

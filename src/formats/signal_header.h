@@ -44,6 +44,9 @@ class SignalHeader {
   /// By FORMAT, int16 without it, and the calibration keys. Empty for a format that cannot be read.
   std::optional<SampleCoding> Coding() const;
 
+  /// The path of the frequency-response correction file, by AFCH; empty for none.
+  QString Correction() const;
+
   /// The local time of the first sample, by DATE and START.
   std::optional<QDateTime> Start() const;
 
@@ -70,6 +73,7 @@ struct SignalDescription {
   float max_level = 0;
   float sense = 0;  ///< 0 is written as 1.
   float reference = 0;
+  QString correction = {};  ///< Path of the frequency-response correction file; empty for none.
   float dc = 0;
   int channel = 0;  ///< In the server's list, from 1.
   int device_type = 0;

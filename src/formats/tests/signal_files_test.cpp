@@ -47,11 +47,16 @@ TEST(SignalHeader, IsWrittenLineForLineAndReadBack) {
   EXPECT_EQ(header.Text("CONVERT"), "м/с 2");
   EXPECT_EQ(header.Text("COMMENT"), "");
   EXPECT_EQ(header.Start(), start);
+  EXPECT_EQ(header.Correction(), "");
 
   // Six decimals would shift an hourly channel by more than a minute a day.
   SignalDescription hourly;
   hourly.rate_hz = 1.0 / 3600;
   EXPECT_NEAR(*SignalHeader(FormatSignalHeader(hourly)).Number("FRQ") * 3600, 1, 1e-5);
+
+  SignalDescription corrected;
+  corrected.correction = "/поправки/Ось X.dtu";
+  EXPECT_EQ(SignalHeader(FormatSignalHeader(corrected)).Correction(), corrected.correction);
 }
 
 TEST(SignalHeader, ItsTextsStayOneCellAndTurnNoNumberRound) {

@@ -32,6 +32,7 @@ formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const C
           .max_level = port.MaxLevel(index),
           .sense = port.Sense(index),
           .reference = port.Reference(index),
+          .correction = port.AFCH(index),
           .dc = port.ShifLevel(index),
           .channel = index + 1,
           .device_type = port.TypeAdc(index),

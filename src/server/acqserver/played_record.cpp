@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "formats/signal_folder.h"
 #include "formats/signal_header.h"
@@ -52,6 +53,8 @@ FileChanS ToFileRecord(const formats::SignalHeader& header) {
   record.max_level = number("MAXLEVEL", 1);
   platform::WriteField(record.unit,
                        header.Text("CONVERT").value_or(QString::fromUtf16(kMillivolts)).left(kLongestUnit));
+  // One that is longer than any path of a live channel is none.
+  std::ignore = platform::WritePathField(record.afch, header.Correction());
   if (const auto start = header.Start()) record.start_time = ToTimeRecord(*start);
   record.device_type = IntegerOr(header, "TypeAdc", -1);
   record.device_serial = IntegerOr(header, "Serial", -1);

@@ -125,14 +125,16 @@ for n in (1, 2): channel(n, 'ramp\nFRQ 100\nFORMAT f2\nDATE 03-03-2013\nSTART 1:
   client.WaitUntil(0, 1);
 }
 
-TEST(Reader, NarrowspecShowsTheRecordedTone) {
+TEST(Reader, NarrowspecShowsTheRecordedToneWithItsChannelsCorrection) {
   constexpr int kLines = 8;
   constexpr int kSpectrum = 7;
   const test::Rig rig({.inputs = {test::Sine(500, 1)}});
-  StoreFolder(MakeRecord("record", R"(
+  const QString correction = test::WriteFile(test::ScratchPath("ось X.dtu"), "Файл поправки\nГц\t дБ\n0 6\n10000 6\n");
+  StoreFolder(MakeRecord("record", QString(R"(
 tone = 2 ** 0.5 * np.sin(2 * np.pi * 2000 * np.arange(1200000) / 20000)
-channel(1, 'tone\nFRQ 20000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001', tone.astype('<f4'))
-)"));
+channel(1, 'tone\nFRQ 20000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001\nAFCH %1', tone.astype('<f4'))
+)")
+                                       .arg(correction)));
   const RunningReader reader;
   test::Client().WaitForChannel("tone");
   test::HostedProgram narrowspec("narrowspec");
@@ -144,17 +146,20 @@ channel(1, 'tone\nFRQ 20000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001', tone.astype('
   ASSERT_FALSE(levels_db.empty());
   const auto peak = std::ranges::max_element(levels_db);
   EXPECT_EQ((peak - levels_db.begin()) * 10'000.0 / levels_db.size(), 2000);
-  EXPECT_NEAR(*peak, 60, 0.01);
+  EXPECT_NEAR(*peak, 66, 0.01);
 }
 
 TEST(Reader, PlaysWhatAKilledRecorderLeft) {
   constexpr int kSecondBytes = 100'000;
   const test::Rig rig({.inputs = {test::Ramp()}});
+  test::Client client;
+  for (server::ChanParamS& input : client.PointAllInfo().ChanParam) {
+    ASSERT_TRUE(platform::WritePathField(input.AFCH, "/поправки/ось X.dtu"));
+  }
   test::WriteFile(ConfigPath("writer.cfg"), "<Writer><Duration>1000</Duration><Preamble>0</Preamble></Writer>");
   Process writer("writer", {"autostart"});
   const auto samples_path = [] { return CPathctlCtrl::Pathctl(pathctl::kDirSignal) + "sig0001.ana"; };
   ASSERT_TRUE(WaitFor([&] { return QFileInfo(samples_path()).size() >= kSecondBytes; }));
-  test::Client client;
   EXPECT_EQ(Process("Reader").WaitForExit(), 0) << "the player does not start beside the recorder";
   writer.Kill();
 
@@ -162,6 +167,7 @@ TEST(Reader, PlaysWhatAKilledRecorderLeft) {
   reader.PlayOrPause();
   ASSERT_TRUE(WaitFor([&] { return client.PointAllInfo().ReaderCommand == server::PlaybackCommand::kPlaying; }));
   ReadUntil(client, {0}, 1);
+  EXPECT_EQ(client.AFCH(0), "/поправки/ось X.dtu");
   EXPECT_TRUE(Bytes(client.ReadAt(0, 1, 25'000)) == test::ReadFile(samples_path()).left(kSecondBytes));
 }
 
