@@ -99,8 +99,12 @@ void DiskCleaner::FreeUp(const QString& running_folder, const Room& room, platfo
     missing_bytes += awaited_->risen_bytes;  // It is about to be counted whole.
   }
   QStringList records = order_.OlderThan(running_folder);
+  const bool spares_any = records.removeIf([this](const QString& folder) { return single_.Has(folder); }) > 0;
   const auto deadline = out_.clock.Now() + patience;
   while (missing_bytes > 0 && !stop.stop_requested()) {
+    if (!awaited_ && records.isEmpty() && spares_any) {
+      return WarnOnce("На диске мало места для серии: старых записей серий больше нет, а одиночные не удаляются.");
+    }
     if (!awaited_ && !DeleteOldest(records, missing_bytes, stop)) return;
     const std::optional<double> freed_bytes = AwaitSpace(disk_folder, deadline, stop);
     if (!freed_bytes) return;

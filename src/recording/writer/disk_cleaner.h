@@ -30,7 +30,9 @@ class DiskCleaner {
     const platform::Clock& clock = platform::SystemClock();
   };
 
-  DiskCleaner(const RecordOrder& order, Surroundings surroundings) : order_(order), out_(std::move(surroundings)) {}
+  /// The records that `single` has noted are of no series, and stay.
+  DiskCleaner(const RecordOrder& order, const RecordOrder& single, Surroundings surroundings)
+      : order_(order), single_(single), out_(std::move(surroundings)) {}
 
   struct Room {
     double free_bytes = 0;  ///< At the moment that counts.
@@ -67,6 +69,7 @@ class DiskCleaner {
   void WarnOnce(const QString& text);
 
   const RecordOrder& order_;
+  const RecordOrder& single_;
   const Surroundings out_;
   std::mutex mutex_;
   std::optional<Deletion> awaited_;

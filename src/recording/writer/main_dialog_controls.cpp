@@ -42,8 +42,9 @@ void CWriterDlg::MakeControls() {
   duration_ = frame::Named(new SecondsEdit, "duration", "Длительность записи в секундах");
   duration_->SetSpinRange(kLeastDurationS, kMostSpinSeconds);
   preamble_ = frame::Named(new SecondsEdit, "preamble", "За сколько секунд до нажатия кнопки начинается запись");
-  continuous_ = frame::Named(new QCheckBox("Непр."), "continuous",
-                             "Непрерывная запись.\nКогда на диске кончается место, самые старые записи удаляются");
+  continuous_ = frame::Named(
+      new QCheckBox("Непр."), "continuous",
+      "Непрерывная запись.\nКогда на диске кончается место, самые старые записи удаляются, кроме одиночных");
   record_ = IconButton("record", tray_record_.icon(), tray_record_.text() + " (Ctrl+F1)");
   frame::EntryGuard::Hold(*record_);
   stop_ = IconButton("stop", tray_stop_.icon(), tray_stop_.text() + " (Ctrl+F2)");

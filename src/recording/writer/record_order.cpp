@@ -60,6 +60,11 @@ void RecordOrder::Note(const QString& folder) {
   if (!path_.isEmpty()) storing_.Add([=, order = path_] { Store(order, path); });
 }
 
+bool RecordOrder::Has(const QString& folder) const {
+  const std::lock_guard lock(mutex_);
+  return noted_.contains(QDir::cleanPath(folder));
+}
+
 QStringList RecordOrder::OlderThan(const QString& running_folder) const {
   const QFileInfo running(QDir::cleanPath(running_folder));
   if (!IsRecordName(running.fileName())) return {};

@@ -43,8 +43,9 @@ QString NextRecordFolder(const QDateTime& start) {
 
 Recorder::Recorder(dataport::CDataportCtrl& port)
     : port_(port),
-      cleaner_(age_order_, {.deleted = [this](const QString& folder) { ForgetDeletedRecord(folder); },
-                            .warn = [this](const QString& text) { emit Warning(text); }}) {
+      cleaner_(age_order_, single_records_,
+               {.deleted = [this](const QString& folder) { ForgetDeletedRecord(folder); },
+                .warn = [this](const QString& text) { emit Warning(text); }}) {
   SetPollInterval(kTick);
   Post(platform::RaiseThreadPriority);
 }
@@ -194,7 +195,11 @@ void Recorder::Begin(const QString& folder, double begin_s) {
   if (!(order_.duration_s > 0)) return Fail(kZeroDurationText);
   if (order_.channels.empty()) return Fail("Не выбран ни один канал для записи");
   age_order_.Note(folder);
-  if (order_.continuous) MakeRoom(folder);
+  if (order_.continuous) {
+    MakeRoom(folder);
+  } else {
+    single_records_.Note(folder);
+  }
   if (records_.empty()) disk_.ForgetFailure();
   records_.emplace_back(port_, disk_, folder, order_.channels, TimeSpan{begin_s, begin_s + order_.duration_s},
                         [this](const QString& text) { emit Warning(text); });

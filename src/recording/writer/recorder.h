@@ -109,6 +109,8 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   std::pair<int, int> shown_progress_;
 
   RecordOrder age_order_{pathctl::ConfigPath("writer_records.cfg")};
+  /// Those that were made one by one.
+  RecordOrder single_records_{pathctl::ConfigPath("writer_single_records.cfg")};
   DiskCleaner cleaner_;
   std::stop_source cleaning_stop_;
   // What may have to wait for the disk has a thread of its own.

@@ -81,9 +81,11 @@ class Cleaner : public testing::Test {
   std::optional<double> snapshot_bytes_;  ///< While set, nothing is ever freed.
   std::deque<std::pair<platform::Clock::SteadyTime, double>> seen_;
   RecordOrder order_;
+  RecordOrder single_;
   QStringList deleted_;
   QStringList warnings_;
   DiskCleaner cleaner_{order_,
+                       single_,
                        {.deleted = [this](const QString& folder) { deleted_ << QFileInfo(folder).fileName(); },
                         .warn = [this](const QString& text) { warnings_ << text; },
                         .measure = [this](const QString&) { return Measure(); },
@@ -186,6 +188,17 @@ TEST_F(Cleaner, SparesARecordInWhichAnyProgramHasAFileOpen) {
   log.close();
   FreeUp(kDiskBytes);
   EXPECT_THAT(deleted_, ElementsAre("s240101_000000", "s240102_000000"));
+}
+
+TEST_F(Cleaner, SparesSingleRecordsAndTellsWhenOnlyTheyAreLeft) {
+  for (int day = 1; day <= 4; ++day) AddRecord(QString("s24010%1_000000").arg(day));
+  for (const char* name : {"s240101_000000/", "s240103_000000"}) single_.Note(base_ + name);
+  FreeUp(0.5 * kRecordBytes);
+  EXPECT_THAT(deleted_, ElementsAre("s240102_000000"));
+  EXPECT_THAT(warnings_, IsEmpty());
+  for (int record = 0; record < 3; ++record) FreeUp(3 * kRecordBytes);
+  EXPECT_THAT(deleted_, ElementsAre("s240102_000000", "s240104_000000"));
+  EXPECT_EQ(warnings_.size(), 1);
 }
 
 QStringList NamesOlderThan(const RecordOrder& order, const QString& folder) {

@@ -303,15 +303,16 @@ class SmallDisk : public testing::Test {
 
 TEST_F(SmallDisk, ASeriesDeletesTheOldestRecordAndNothingElse) {
   WriteConfig("<Duration>2</Duration><Preamble>0</Preamble><Continuously>1</Continuously>");
+  test::WriteFile(ConfigPath("writer_single_records.cfg"), (base_ + "s190101_000000\n").toUtf8());
   const QString results = QDir::cleanPath(CPathctlCtrl::Pathctl(pathctl::kDirResult) + "..") + "/s200101_000000";
   QDir().mkpath(results);
   ASSERT_TRUE(formats::AppendToFolderList(ConfigPath(formats::kFolderListName), base_ + "s200101_000000/"));
-  Start("20m", "put s200101_000000 9M && put s210101_000000 1M && put results_old 9500K");
+  Start("20m", "put s190101_000000 1M && put s200101_000000 9M && put s210101_000000 1M && put results_old 8500K");
   EXPECT_TRUE(WaitFor([&] { return !QFile::exists(results); }));
   const QString folder = WaitForRecords(1).front();
   EXPECT_EQ(SampleCount(Root() + folder + "sig0001.ana"), 50'000);
   EXPECT_TRUE(WaitFor([&] { return !QFile::exists(Root() + base_ + "s200101_000000"); }));
-  for (const char* kept : {"s210101_000000", "results_old"}) {
+  for (const char* kept : {"s190101_000000", "s210101_000000", "results_old"}) {
     EXPECT_TRUE(QFile::exists(Root() + base_ + kept + "/sig0001.ana")) << kept;
   }
 }
@@ -331,11 +332,13 @@ TEST_F(SmallDisk, ASeriesDeletesNoRecordWhoseHardLinksHoldTheSpace) {
 TEST_F(SmallDisk, ASingleRecordStopsReportsAndKeepsWhatWasWritten) {
   WriteConfig("<Duration>10</Duration><Preamble>0</Preamble>");
   Start("256k", "put s200101_000000 100K");
-  const QString samples = Root() + WaitForRecords(1).front() + "sig0001.ana";
+  const QString folder = WaitForRecords(1).front();
+  const QString samples = Root() + folder + "sig0001.ana";
   EXPECT_TRUE(WaitFor([] { return test::CountInJournal("на диске нет места") == 1; }));
   EXPECT_GT(SampleCount(samples), 30'000);
   EXPECT_EQ(RampBreaks({samples}), 0);
   EXPECT_TRUE(QFile::exists(Root() + base_ + "s200101_000000/sig0001.ana"));
+  EXPECT_EQ(test::ReadFile(ConfigPath("writer_single_records.cfg")), QDir::cleanPath(folder).toUtf8() + '\n');
 }
 
 TEST(Writer, ExchangesSettingsWithThePanelAndSavesThemAtTheEnd) {
