@@ -52,6 +52,7 @@ void MeasureLags(CDataportCtrl& port, std::span<Channel> channels, double at_s) 
   const std::optional<Leader> leader_then = FindLeader(port, channels, at_s);
   const double start_s = StartTimeByClock(port, channels);
   for (Channel& channel : channels) {
+    if (port.Ref(channel.index) != channel.ref) continue;  // It has left the list.
     // What strays without a module's clock, such as another computer's input, is only known to the second.
     constexpr double kRoundingS = 1.5;
     const double strayed_s = std::round(port.StartTimeByClock(channel.index) - start_s);

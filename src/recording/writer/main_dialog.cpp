@@ -7,6 +7,7 @@
 #include <QKeyEvent>
 #include <QMessageBox>
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <utility>
 
@@ -38,7 +39,6 @@ CWriterDlg::CWriterDlg(std::chrono::milliseconds settling_time) : CDialog_QEL(kP
 
 void CWriterDlg::OnServerModify(int reason) {
   if (reason == server::kSignalChanged) return;  // What is missing is written as NaN.
-  recorder_.Suspend();
   settling_.start();
 }
 
@@ -141,7 +141,10 @@ std::vector<Channel> CWriterDlg::ChosenChannels() const {
 
 void CWriterDlg::SendOrder() {
   if (IsListBeingRebuilt()) return;
-  recorder_.SetOrder({.channels = ChosenChannels(),
+  std::vector<Channel> channels = ChosenChannels();
+  // When none gives a signal, the record waits for those that come back.
+  if (!std::ranges::all_of(channels, &Channel::is_away)) std::erase_if(channels, std::mem_fn(&Channel::is_away));
+  recorder_.SetOrder({.channels = channels,
                       .duration_s = duration_->Seconds(),
                       .preamble_s = preamble_->Seconds(),
                       .continuous = continuous_->isChecked()});
@@ -157,6 +160,11 @@ void CWriterDlg::StartRecordFiles() {
   if (!(duration_->Seconds() > 0)) return ShowFailure(kZeroDurationText);
   // Else the record would soon be broken off for a change from before it.
   if (settling_.isActive() && !ReadChannels(port()).empty() && !TakeUpChannels()) return;
+  for (const Channel& channel : ChosenChannels()) {
+    if (!channel.is_away) continue;
+    Journal(QString("Канал «%1» отключен и пока не записывается.").arg(channel.name), logviewctl::EventType::kWarning,
+            frame::kFileEventId);
+  }
   if (notes_->HasUnsavedText() && QFileInfo::exists(text_folder_)) notes_->SaveTextNote(text_folder_);
   text_folder_.clear();  // What is in the box now has its place, or is of the record to come.
   NextFolder();

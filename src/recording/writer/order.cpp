@@ -1,5 +1,6 @@
 #include "recording/writer/order.h"
 
+#include "server/dataport/channel_cursor.h"
 #include "server/shared/ring_layout.h"
 #include "server/shared/server_info.h"
 
@@ -15,10 +16,19 @@ std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
                           .rate_hz = port.Frequency(index),
                           .name = port.Commentary(index),
                           .from_program = port.Kind(index) == dataport::ChannelKind::kVirtual,
-                          .is_stand_in = is_demonstration || port.IsPlayed(index)});
+                          .is_stand_in = is_demonstration || port.IsPlayed(index),
+                          .is_away = port.IsAway(index),
+                          .scale = frame::ChannelScale::Of(port, index)});
     }
     return channels;
   });
+}
+
+void FollowPlaces(dataport::CDataportCtrl& port, std::span<Channel> channels) {
+  for (Channel& channel : channels) {
+    dataport::ChannelCursor cursor(port, channel.index, channel.ref);
+    if (cursor.FollowItself()) channel.index = cursor.index();
+  }
 }
 
 void TouchRings(const dataport::CDataportCtrl& port, std::span<const Channel> channels) {

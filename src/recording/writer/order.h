@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "frame/channel_list.h"
 #include "server/dataport/dataport.h"
 
 namespace qelora::writer {
@@ -16,6 +17,8 @@ struct Channel {
   QString name;
   bool from_program = false;
   bool is_stand_in = false;  ///< Of the record that is being played, or the server's demonstration.
+  bool is_away = false;      ///< Its module is gone, or the input is switched off.
+  frame::ChannelScale scale = {};
   /// By how many seconds its own time is behind the record's: see `MeasureLags`.
   double lag_s = 0;
   /// The part of it that its module's clock has lost since all modules were last started together.
@@ -23,6 +26,9 @@ struct Channel {
 };
 
 std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port);
+
+/// Gives the channels that are still listed their present indexes.
+void FollowPlaces(dataport::CDataportCtrl& port, std::span<Channel> channels);
 
 /// Gets ready to read many fast channels, so that the first lap of their rings takes no longer than the later ones.
 void TouchRings(const dataport::CDataportCtrl& port, std::span<const Channel> channels);

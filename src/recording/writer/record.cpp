@@ -115,12 +115,30 @@ void Record::Close() {
   WarnOfGaps();
 }
 
-void Record::WarnOfChannelsNotIn(const std::vector<Channel>& continued) const {
+void Record::HandOver(const std::vector<Channel>& continued) {
+  // On a whole second, like every begin, and one that no channel has passed.
+  const double end_s = span_.begin_s + std::floor(RecordedSeconds() + 0.5) + 1;
+  if (end_s < span_.end_s) {
+    span_.end_s = end_s;
+    is_handed_over_ = true;
+  }
   const std::vector<dataport::Departure> departures = port_.Departures();
   const auto ref_of = [&](int place) { return continued[place].ref; };
-  for (const Track& track : tracks_) {
-    if (dataport::Locate(track.channel().ref, static_cast<int>(continued.size()), ref_of, departures)) continue;
-    warn_(QString("Канал «%1» из %2 больше не записывается.").arg(track.Name(), folder_));
+  for (Track& track : tracks_) {
+    const bool stays =
+        dataport::Locate(track.channel().ref, static_cast<int>(continued.size()), ref_of, departures).has_value();
+    if (!stays) warn_(QString("Канал «%1» из %2 больше не записывается.").arg(track.Name(), folder_));
+    if (!track.IsCopying()) continue;
+    if (stays && track.Follow(port_)) {
+      track.EndAt(span_.end_s);
+      continue;
+    }
+    if (stays) {
+      warn_(QString("Канал «%1» получил другую единицу, частоту или чувствительность: его запись в %2 окончена раньше.")
+                .arg(track.Name(), folder_));
+    }
+    while (CopyBlock(track, true)) continue;
+    track.Close();
   }
 }
 
@@ -219,6 +237,7 @@ void Record::WarnOfGaps() const {
 
 void Record::CopyRounds(int most_rounds, bool take_parts) {
   disk_.Check();
+  if (!IsOfPresentTimeZero()) return;
   for (bool copied = true; copied && most_rounds-- > 0;) {
     copied = false;
     for (Track& track : tracks_) copied |= CopyBlock(track, take_parts);

@@ -40,8 +40,12 @@ class Record {
   /// Closes the files, when all is written, and tells of the gaps in them.
   void Close();
 
-  /// Before another record takes over with these channels.
-  void WarnOfChannelsNotIn(const std::vector<Channel>& continued) const;
+  /// Ends within two seconds, for another record to take over with these channels. Tells of those that it will lack.
+  void HandOver(const std::vector<Channel>& continued);
+  bool IsHandedOver() const { return is_handed_over_; }
+
+  /// Otherwise the channels have begun anew, and it gets no more of them.
+  bool IsOfPresentTimeZero() const { return port_.TimeZeros() == time_zeros_; }
 
   bool IsOpen() const;
   bool HasCompleteTrack() const;
@@ -67,9 +71,11 @@ class Record {
   QString folder_;
   TimeSpan span_;
   Warn warn_;
+  std::uint32_t time_zeros_ = port_.TimeZeros();
   std::vector<Track> tracks_;
   std::vector<float> buffer_;
   QStringList files_;
+  bool is_handed_over_ = false;
   bool warned_of_loss_ = false;
   bool warned_of_gps_ = false;
 };

@@ -83,17 +83,14 @@ void Recorder::StopRecordFiles(const QString& shown_folder) {
   });
 }
 
-void Recorder::Suspend() {
-  Post([this] {
-    if (!records_.empty() && !std::exchange(suspended_, true)) WarnOfBreak();
-  });
-}
-
 void Recorder::Restart() {
   Post([this] {
     if (records_.empty()) return;
-    if (!suspended_) WarnOfBreak();  // The record was begun after the change.
-    records_.back().WarnOfChannelsNotIn(order_.channels);
+    Record& running = records_.back();
+    emit Warning(
+        QString("Список каналов изменился: запись из %1 продолжается в новой директории.").arg(running.Folder()));
+    running.HandOver(order_.channels);
+    if (running.IsOfPresentTimeZero()) return;
     StopAll();
     BeginNow();
   });
@@ -117,7 +114,7 @@ void Recorder::Finish() {
 
 Recorder::Next Recorder::RunPass() {
   RunCommands();
-  if (records_.empty() || suspended_) return Next::kPause;
+  if (records_.empty()) return Next::kPause;
   Guarded([this] { Tick(); });
   return Next::kAfterPollInterval;
 }
@@ -153,11 +150,6 @@ void Recorder::Fail(const QString& text) {
   emit Idle(true);
 }
 
-void Recorder::WarnOfBreak() {
-  emit Warning(QString("Список каналов изменился: запись в %1 прервана и будет продолжена в новой директории.")
-                   .arg(records_.back().Folder()));
-}
-
 void Recorder::RunCommands() {
   std::unique_lock lock(commands_mutex_);
   const std::vector<std::function<void()>> commands = std::exchange(commands_, {});
@@ -165,7 +157,8 @@ void Recorder::RunCommands() {
   for (const auto& command : commands) Guarded(command);
 }
 
-double Recorder::PresentTime() const {
+double Recorder::PresentTime() {
+  FollowPlaces(port_, order_.channels);
   return writer::PresentTime(port_, order_.channels);
 }
 
@@ -190,8 +183,6 @@ double Recorder::BeginBefore(double press_s) {
 }
 
 void Recorder::Begin(const QString& folder, double begin_s) {
-  // Unread since the channels changed, the text is old and begins torn.
-  if (std::exchange(suspended_, false)) port_.GetDataGPS(kMostGpsCharacters);
   if (!(order_.duration_s > 0)) return Fail(kZeroDurationText);
   if (order_.channels.empty()) return Fail("Не выбран ни один канал для записи");
   age_order_.Note(folder);
@@ -285,19 +276,21 @@ void Recorder::ReportProgress(const Record& record) {
   if (std::exchange(shown_progress_, progress) != progress) emit Progress(progress.first, progress.second);
 }
 
-bool Recorder::IsSuccessorDue(const Record& record) const {
-  if (!order_.continuous) return false;
+bool Recorder::IsSuccessorDue(const Record& record) {
+  if (!order_.continuous && !record.IsHandedOver()) return false;
   // Waiting for a channel that is late would let the rings of the others be overwritten.
   return !record.IsOpen() || (record.HasCompleteTrack() && PresentTime() > record.Span().end_s);
 }
 
 double Recorder::SuccessorBegin(const Record& record) {
   if (!record.HasCompleteTrack()) return BeginBefore(PresentTime());
-  MeasureLags(port_, order_.channels);
-  record.HandOnLags(order_.channels);
   const auto [begin_s, end_s] = record.Span();
   // A series whose overlap is a whole record would never advance.
-  return end_s - order_.preamble_s > begin_s ? end_s - order_.preamble_s : end_s;
+  const double next_s = end_s - order_.preamble_s > begin_s ? end_s - order_.preamble_s : end_s;
+  // That may be before a pause, with which the clocks began to drift apart anew.
+  MeasureLags(port_, order_.channels, next_s);
+  if (next_s == end_s) record.HandOnLags(order_.channels);
+  return next_s;
 }
 
 QString Recorder::SuccessorFolder() {
@@ -311,7 +304,6 @@ QString Recorder::SuccessorFolder() {
 }
 
 void Recorder::CatchUp() {
-  if (suspended_) return;
   for (Record& record : records_) record.CatchUp();
 }
 

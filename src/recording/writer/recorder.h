@@ -39,10 +39,7 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   /// Ends the record or the series. When none runs, the scanner is told of `shown_folder` instead.
   void StopRecordFiles(const QString& shown_folder);
 
-  /// Stops copying, because the server's channels have changed.
-  void Suspend();
-
-  /// Ends a running record and begins another in a new folder.
+  /// Goes on in a new folder, with the channels of the latest order. Those that stay lose no sample by it.
   void Restart();
 
   /// Ends a running record as if its time were over, but a series goes on from the present.
@@ -70,11 +67,10 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   /// Runs `work`; when a file fails, ends all records and tells why.
   void Guarded(const std::function<void()>& work);
   void Fail(const QString& text);
-  void WarnOfBreak();
   void RunCommands();
 
   /// The channel time that the order's channels have reached.
-  double PresentTime() const;
+  double PresentTime();
   double BeginBefore(double press_s);
   void Begin(const QString& folder, double begin_s);
   void BeginNow();
@@ -84,7 +80,7 @@ class Recorder : public QObject, private frame::CCustomQelThread {
 
   void Tick();
   void ReportProgress(const Record& record);
-  bool IsSuccessorDue(const Record& record) const;
+  bool IsSuccessorDue(const Record& record);
   double SuccessorBegin(const Record& record);
   QString SuccessorFolder();
 
@@ -104,7 +100,6 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   /// The last is the running one. Those before it only wait for a channel that is late.
   std::list<Record> records_;
   QString last_folder_;
-  bool suspended_ = false;
   double next_clock_look_s_ = 0;
   std::pair<int, int> shown_progress_;
 

@@ -26,7 +26,7 @@ Track::Track(dataport::CDataportCtrl& port, const Channel& channel, TimeSpan spa
 
 bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
                       const Host& host) {
-  if (!file_ || !cursor_.FollowItself() || cursor_.RateHz() != channel_.rate_hz) return false;
+  if (!file_ || !Follow(port)) return false;
   const std::int64_t wanted = std::min({block_samples_, end_ - next_, std::ssize(buffer)});
   const std::int64_t count = std::min(wanted, port.CurrentSample(cursor_.index()) - next_);
   if (count <= 0 || (count < wanted && !take_part)) return false;
@@ -48,6 +48,18 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::sp
   disk.Write(file_, block);
   if (IsComplete()) Close();
   return true;
+}
+
+bool Track::Follow(dataport::CDataportCtrl& port) {
+  if (!cursor_.FollowItself()) return false;
+  channel_.index = cursor_.index();
+  return cursor_.RateHz() == channel_.rate_hz && frame::ChannelScale::Of(port, channel_.index) == channel_.scale;
+}
+
+void Track::EndAt(double end_s) {
+  end_s_ = end_s;
+  end_ = std::max(next_, EndWithLag(channel_.lag_s));
+  if (IsComplete()) Close();
 }
 
 void Track::SetLag(double lag_s) {

@@ -50,6 +50,12 @@ class Track {
   bool CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
                  const Host& host);
 
+  /// Whether the channel is listed, and its samples still are what the file's header says.
+  bool Follow(dataport::CDataportCtrl& port);
+
+  /// Ends the file at another time, or where it has got if that is later.
+  void EndAt(double end_s);
+
   /// Moves the file's end with the channel's clock, unless that has been passed.
   void SetLag(double lag_s);
 

@@ -2,16 +2,19 @@
 #include <QMessageBox>
 #include <QRegularExpression>
 #include <QTest>
+#include <numeric>
 #include <thread>
 
 #include "formats/signal_folder.h"
 #include "formats/signal_header.h"
+#include "platform/bytes.h"
 #include "platform/file_lock.h"
 #include "platform/folders.h"
 #include "recording/writer/disk_space.h"
 #include "recording/writer/main_dialog.h"
 #include "records.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/journal.h"
@@ -31,6 +34,13 @@ class Dialog : public CWriterDlg {
  public:
   using CWriterDlg::CWriterDlg;
   using CWriterDlg::OnUnitEvent;
+  int changes = 0;
+
+ protected:
+  void OnServerModify(int reason) override {
+    ++changes;
+    CWriterDlg::OnServerModify(reason);
+  }
 };
 
 class Window : public testing::Test {
@@ -214,6 +224,57 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   EXPECT_TRUE(WaitFor([&] { return comment.toPlainText().isEmpty(); }));
 }
 
+TEST_F(Window, ChannelsThatStayAreRecordedWithoutABreakWhileOthersComeAndGo) {
+  constexpr int kResultRateHz = 100;
+  std::optional<test::Publisher> meter(std::in_place, "meter", 100);
+  client_.WaitForChannel("meter");
+  const test::LivePublisher result("result", kResultRateHz, [](std::int64_t n) { return static_cast<float>(n); });
+  const int row = client_.WaitForChannel("result");
+  client_.WaitUntil(row, 1);
+  Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
+  Control<activex::TickList>("channels").SetTicked(row, true);
+  Click(Control("record"));
+  ASSERT_TRUE(WaitForSamples());
+  const auto begins_anew_after = [&](auto change) {
+    const QString before = Folder();
+    change();
+    return WaitFor([&] { return Folder() != before; });
+  };
+  const test::RigModule other{.serial = 7, .rate_hz = 2500, .inputs = {test::Dc(2)}};
+  ASSERT_TRUE(begins_anew_after([&] { rig_.Rewrite({module_, other}); }));
+  ASSERT_TRUE(begins_anew_after([&] { meter.reset(); }));
+  ASSERT_TRUE(begins_anew_after([&] { rig_.Rewrite(module_); }));
+  client_.WaitSeconds(0, 1);
+  Click(Control("stop"));
+
+  const QStringList folders = WaitForRecords(4);
+  const auto recorded = [&](const QString& name) {
+    std::vector<float> all;
+    for (const QString& folder : folders) {
+      for (const formats::SignalPair& pair : formats::ListSignalPairs(folder)) {
+        if (formats::SignalHeader::Read(pair.header_path)->Name() != name) continue;
+        const std::vector<float> samples = Samples(pair.samples_path);
+        all.insert(all.end(), samples.begin(), samples.end());
+      }
+    }
+    return all;
+  };
+  const QDateTime start = formats::SignalHeader::Read(folders.front() + "sig0001.anp")->Start().value();
+  const double begin_s = start.toSecsSinceEpoch() - std::floor(client_.GetStartTime() + 0.1);
+  const std::vector<float> input = recorded(client_.Commentary(0));
+  const std::vector<float> taken = client_.ReadAt(0, begin_s + input.size() / module_.rate_hz, std::ssize(input));
+  EXPECT_TRUE(platform::BytesOf(input) == platform::BytesOf(taken));
+  const std::vector<float> results = recorded("result");
+  std::vector<float> published(results.size());
+  std::iota(published.begin(), published.end(), static_cast<float>(begin_s * kResultRateHz));
+  EXPECT_EQ(results, published);
+
+  EXPECT_EQ(formats::ListSignalPairs(folders.back()).size(), 3) << "without the module that is away";
+  ASSERT_TRUE(WaitForIdle());
+  Click(Control("record"));
+  EXPECT_EQ(test::CountInJournal("отключен и пока не записывается"), 1);
+}
+
 TEST_F(Window, ARecordThatIsStartedSoonAfterTheChannelsChangedIsNotBrokenOff) {
   std::array<std::optional<test::Publisher>, 2> leaving;
   for (auto& publisher : leaving) {
@@ -224,18 +285,18 @@ TEST_F(Window, ARecordThatIsStartedSoonAfterTheChannelsChangedIsNotBrokenOff) {
   Open("<Duration>1000</Duration><Preamble>0</Preamble><Continuously>1</Continuously>", 2s);
   Click(Control("record"));
   ASSERT_TRUE(WaitForSamples());
-  int changes = 0;
   for (const bool by_host : {false, true}) {
     const QString before = Folder();
-    leaving[changes++].reset();
-    ASSERT_TRUE(WaitFor([&] { return test::CountInJournal("Список каналов изменился") == changes; }));
+    const int changes = dialog_->changes;
+    leaving[by_host].reset();
+    ASSERT_TRUE(WaitFor([&] { return dialog_->changes > changes; }));
 
     if (by_host) {
       dialog_->OnUnitEvent({static_cast<int>(Command::kRebuildList), 0, {}, {}});
     } else {
       PressWithCtrl(Qt::Key_F1);
     }
-    EXPECT_EQ(Control<activex::TickList>("channels").rowCount(), 4 - changes);
+    EXPECT_EQ(Control<activex::TickList>("channels").rowCount(), by_host ? 2 : 3);
     ASSERT_TRUE(WaitFor([&] { return Folder() != before; }));
     const QString folder = Folder();
     EXPECT_TRUE(WaitFor([&] { return Folder() != folder || SampleCount(folder + "sig0001.ana") > 3 * 2500; }));
@@ -467,7 +528,7 @@ TEST_F(Window, ARecordThatCannotBeginIsAFailure) {
 }
 
 TEST_F(Window, ALossThatTheJournalCannotStoreIsShownAndGoesToStandardError) {
-  Open("<Duration>100</Duration><Preamble>0</Preamble>");
+  Open("<Duration>100</Duration><Preamble>0</Preamble>", 100ms);
   auto& log = Control<QPlainTextEdit>("log");
   Click(Control("record"));
   ASSERT_TRUE(WaitForSamples());
@@ -477,8 +538,8 @@ TEST_F(Window, ALossThatTheJournalCannotStoreIsShownAndGoesToStandardError) {
   ASSERT_TRUE(QFile::remove(journal) && QFile::link("/dev/full", journal));
   testing::internal::CaptureStderr();
   const test::Publisher newcomer("newcomer", 100);
-  EXPECT_TRUE(WaitFor([&] { return log.isVisible() && log.toPlainText().contains("прервана"); }));
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("прервана"));
+  EXPECT_TRUE(WaitFor([&] { return log.isVisible() && log.toPlainText().contains("Список каналов"); }));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("Список каналов"));
 }
 
 }  // namespace

@@ -203,7 +203,8 @@ TEST(Writer, ARestartOfTheModulesRepeatsNoSample) {
   const QString folder = WaitForRunningRecord(25'000);
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
-  ASSERT_TRUE(WaitFor([] { return test::CountInJournal("Список каналов изменился") == 1; }));
+  const qint64 before = SampleCount(folder + "sig0001.ana");
+  ASSERT_TRUE(WaitFor([&] { return SampleCount(folder + "sig0001.ana") > before + 25'000; }));
   writer.Signal(SIGTERM);
   EXPECT_EQ(writer.WaitForExit(), 0);
   // A record that ends late reaches past the restart, where the ramp begins again at 0. A repeat goes on elsewhere.

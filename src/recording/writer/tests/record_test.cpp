@@ -144,7 +144,7 @@ TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
 TEST_F(Records, ATwinThatCameUnseenIsNotRecordedForAChannelThatHasLeft) {
   auto chosen = std::make_unique<test::Publisher>("chosen", 100);
   chosen->SetID(0, 77);
-  const Record running = Make({"chosen"}, {0, 1});
+  Record running = Make({"chosen"}, {0, 1});
   const std::vector<Channel> seen = {ReadChannels(client_).at(client_.WaitForChannel("chosen"))};
   test::Publisher twin("twin", 100);
   twin.SetID(0, 77);
@@ -152,7 +152,7 @@ TEST_F(Records, ATwinThatCameUnseenIsNotRecordedForAChannelThatHasLeft) {
   chosen.reset();
   client_.WaitForNoChannel("chosen");
 
-  running.WarnOfChannelsNotIn(ReadChannels(client_));
+  running.HandOver(ReadChannels(client_));
   EXPECT_TRUE(MakeOf(seen, {0, 1}).Files().isEmpty());
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«chosen» из"), HasSubstr("«chosen» недоступен")));
 }
@@ -300,11 +300,11 @@ TEST_F(Records, AHeaderIsThatOfItsOwnChannelHoweverTheListShiftsMeanwhile) {
 TEST_F(Records, ATwinDoesNotHideThatAChannelIsNoLongerRecorded) {
   test::Publisher recorded("recorded", 100), twin("twin", 100);
   for (test::Publisher* publisher : {&recorded, &twin}) publisher->SetID(0, 4321);
-  const Record record = Make({"recorded"}, {0, 1});
+  Record record = Make({"recorded"}, {0, 1});
   const std::vector<Channel> listed = ReadChannels(client_);
-  record.WarnOfChannelsNotIn({listed.at(client_.WaitForChannel("recorded"))});
+  record.HandOver({listed.at(client_.WaitForChannel("recorded"))});
   EXPECT_THAT(warnings_, testing::IsEmpty());
-  record.WarnOfChannelsNotIn({listed.at(client_.WaitForChannel("twin"))});
+  record.HandOver({listed.at(client_.WaitForChannel("twin"))});
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("recorded")));
 }
 
@@ -320,26 +320,48 @@ TEST_F(Records, AChannelThatTakesAnothersPlaceIsNotRecordedForIt) {
   EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 0);
 }
 
-TEST_F(Records, AfterAChangeOfTheChannelsTheGpsLogBeginsWithTheNewRecord) {
+TEST_F(Records, AFileGetsNoValuesInAnotherUnitAndNoneOfAnotherTimeZero) {
+  const auto state = server::SharedState::Open();
+  test::Publisher redescribed("redescribed", 100), begun_anew("begun anew", 100);
+  for (test::Publisher* publisher : {&redescribed, &begun_anew}) {
+    const QString name = client_.Commentary(publisher->IdChanVirt(0));
+    Publish(*publisher, name, 0, 50);
+    Record record = Make({name}, {0, 1});
+    record.Tick(100);
+    if (publisher == &redescribed) {
+      publisher->VrtChnInfo(0, name, "g", 100, 10'000, 1, 1);
+      ASSERT_TRUE(test::WaitFor([&] { return client_.Conversion(client_.WaitForChannel(name)) == "g"; }));
+    } else {
+      state->ledger().time_zeros.Add(1);
+    }
+    Publish(*publisher, name, 50, 50);
+    record.Tick(100);
+    record.CatchUp();
+    record.Close();
+  }
+  for (const char* file : {"sig0001.ana", "sig0002.ana"}) EXPECT_EQ(SampleCount(folder_ + file), 50) << file;
+}
+
+TEST_F(Records, NoGpsTextIsLostBetweenTheRecordsThatFollowAChangeOfTheChannels) {
   QStringList folders;
-  int breaks = 0;
   Recorder recorder(client_);
   QObject::connect(&recorder, &Recorder::Started, &recorder, [&](const QString& folder) { folders << folder; });
-  QObject::connect(&recorder, &Recorder::Warning, &recorder,
-                   [&](const QString& text) { breaks += text.contains("Список каналов изменился"); });
   recorder.SetOrder({.channels = ReadChannels(client_), .duration_s = 1000, .continuous = true});
   recorder.StartRecordFiles(folder_, std::chrono::steady_clock::now());
   ASSERT_TRUE(test::WaitFor([&] { return folders.size() == 1; }));
+  QByteArray sent;
   for (const auto go_on : {&Recorder::Restart, &Recorder::CutShort}) {
     const auto before = folders.size();
-    recorder.Suspend();
-    ASSERT_TRUE(test::WaitFor([&] { return breaks == before; }));
+    sent += "$BEFORE\r\n$AFTER\r\n";
     client_.PutDataGPS("$BEFORE\r\n");
     (recorder.*go_on)();
     ASSERT_TRUE(test::WaitFor([&] { return folders.size() > before; }));
-    client_.PutDataGPS("$GPRMC,1\r\n");
-    EXPECT_TRUE(test::WaitFor([&] { return test::ReadFile(folders.back() + "GPSData.log") == "$GPRMC,1\r\n"; }));
+    client_.PutDataGPS("$AFTER\r\n");
+    EXPECT_TRUE(test::WaitFor([&] { return test::ReadFile(folders.back() + "GPSData.log").endsWith("$AFTER\r\n"); }));
   }
+  QByteArray logged;
+  for (const QString& folder : folders) logged += test::ReadFile(folder + "GPSData.log");
+  EXPECT_EQ(logged, sent);
 }
 
 }  // namespace
