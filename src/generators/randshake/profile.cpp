@@ -70,11 +70,11 @@ double TotalTime(std::span<const STAGEINFO> stages) {
 }
 
 double LevelDecibels(double share) {
-  return share > 0 ? 20 * std::log10(share) : kLeastLevelDb;
+  return share > 0 ? 10 * std::log10(share) : kLeastLevelDb;
 }
 
 double LevelShare(double decibels) {
-  return std::pow(10, decibels / 20);
+  return std::pow(10, decibels / 10);
 }
 
 std::optional<QString> CheckBreakpoints(const RandomProfile& profile) {

@@ -63,11 +63,11 @@ void FitToRate(RandomProfile& profile, double rate_hz);
 void TidyTables(RandomProfile& profile);
 
 double TotalTime(std::span<const STAGEINFO> stages);
-/// The read-out of a level's share in dB, and its inverse. It is 20 lg, although the share is one of power; 0 reads as
-/// `kLeastLevelDb`.
+/// A level's share of the power in dB, and its inverse. 0 reads as `kLeastLevelDb`.
 double LevelDecibels(double share);
 double LevelShare(double decibels);
-inline constexpr double kLeastLevelDb = -60;
+/// That of 0.1 %, the least level that a stage can have.
+inline constexpr double kLeastLevelDb = -30;
 
 /// Why the breakpoints describe no spectrum; empty when they do.
 std::optional<QString> CheckBreakpoints(const RandomProfile& profile);

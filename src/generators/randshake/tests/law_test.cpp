@@ -142,10 +142,10 @@ TEST(RandomLaw, AfterAScheduleThatBeginsWithSilenceTheFirstLevelIsReachedBeforeI
 
 TEST(RandomLaw, AManualLevelReplacesTheScheduleAndIsHeldAgainstTheShaker) {
   TestRun run(FlatProfile({{10, 100, false}, {3000, 64, false}}));
-  run.setup.live.manual_level = 0.04;
+  run.setup.live.manual_level = LevelShare(-14);
   run.ReachLevel();
   run.For(25);
-  EXPECT_NEAR(run.Rms(3), 0.2 * kFullRms, 0.04);
+  EXPECT_NEAR(run.Rms(3), 0.2 * kFullRms, 0.04) << "14 dB less on the table";
   run.law->SetLiveSettings({.manual_level = 0.25});
   run.For(4);
   EXPECT_NEAR(run.Rms(2), 0.5 * kFullRms, 0.1);

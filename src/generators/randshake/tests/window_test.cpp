@@ -124,14 +124,14 @@ TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
   TypeRow("stages", 3, 3, {"30.5", "120", "20"});
   Choose("stages", 3, 6, "резко");
   TypeRow("stages", 4, 5, {"-57"});
-  EXPECT_EQ(table.Text(4, 5), "-60.0") << "of the 0.1 % that will run";
+  EXPECT_EQ(table.Text(4, 5), "-30.0") << "anything less would be silence";
   table.selectRow(0);
   Press("delete_stage");
   EXPECT_EQ((QStringList{table.Text(0, 5), table.Text(2, 1), table.Text(2, 2), table.Text(2, 4)}),
-            (QStringList{"-6.0", "3", "01:00:30", "10.0"}));
+            (QStringList{"-3.0", "3", "01:00:30", "1.0"}));
   EXPECT_EQ(Text("schedule_total"), "Суммарное время испытаний 01:00:30");
   Press("apply_schedule");
-  EXPECT_TRUE((Saved().profile.stages == std::vector<STAGEINFO>{{3600, 50, true}, {30.5, 10, false}}));
+  EXPECT_TRUE((Saved().profile.stages == std::vector<STAGEINFO>{{3600, 50, true}, {30.5, 1, false}}));
 
   Press("schedule");
   Press("add_stage");
@@ -230,7 +230,7 @@ TEST_F(RandomWindow, AnAnalyserRunsForTheEchoAndEachRoleAndTheFieldsReachTheTest
   for (QAction* entry : window_->findChildren<QAction*>()) {
     if (entry->text() == "Эквилизация") entry->trigger();
   }
-  Enter("level_db", -20);
+  Enter("level_db", -10);
   EXPECT_NEAR(Lamp("level_percent").Value(), 10, 0.01);
   Enter("peak_limit", 0.5);
   Enter("peaks_left", 2);
@@ -352,7 +352,7 @@ TEST(RandomReport, SavesDensitiesOrTheirRatiosToTheControlChannel) {
   ASSERT_EQ(lines.size(), 14 + 5);
   EXPECT_EQ(lines.first(4).join('|').toStdString(),
             "Широкополосная случайная вибрация. Отчёт по проекту - b.rsx|"
-            "Требуемое СКЗ: 2.000 g. Реальное СКЗ: 2.100 g. Уровень: 50.0% (-6.0 дБ)|"
+            "Требуемое СКЗ: 2.000 g. Реальное СКЗ: 2.100 g. Уровень: 50.0% (-3.0 дБ)|"
             "Частотный диапазон: от 20.0 Гц до 60.0 Гц. Количество полос: 2048. Разрешение: 6.104 Гц.|"
             "Суммарное время испытаний: 01:00:00 Прошедшее время испытаний: 00:01:05");
   EXPECT_EQ(lines.mid(11, 4).join('|').toStdString(),
