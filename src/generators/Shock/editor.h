@@ -18,6 +18,7 @@ class CShockEditor : public shaker::ShockProfileEditor {
 
   /// As it was last applied or loaded.
   const SHOCKPROFILE& Profile() const { return applied_; }
+  bool HasEdits() const override { return working_ != applied_; }
   /// Brings it into the editor's ranges. Its amplitudes are in `unit`.
   void Load(const SHOCKPROFILE& profile, const QString& unit);
 

@@ -123,7 +123,8 @@ CVibroChan* MainWindow::AddChannelStep(const ChannelDialogStyle& style) {
                  .menu_text = program_.wording.channel_dialog,
                  .open = complain,
                  .is_ready = has_control,
-                 .refusal = {program_.wording.no_control_channel, kRefusalColor, program_.clauses.no_control_channel}});
+                 .refusal = {program_.wording.no_control_channel, kRefusalColor, program_.clauses.no_control_channel},
+                 .has_edits = [this] { return channels_.HasEdits(); }});
   return channel_dialog_;
 }
 

@@ -66,6 +66,8 @@ class MainWindow : public QMainWindow, public TestSource {
     /// The condition of a start that the sign beside the button shows.
     std::function<bool()> is_ready;
     JournalEntry refusal;
+    /// For an editor: whether it shows anything that is yet to be applied. Nothing starts while it is open so.
+    std::function<bool()> has_edits = {};
   };
 
   /// It adds the steps of the shaker editor and of the device manager.
@@ -160,6 +162,10 @@ class MainWindow : public QMainWindow, public TestSource {
     QLabel* sign;
     std::optional<bool> shown_ready = {};
   };
+  struct Editor {
+    QDialog* dialog;
+    std::function<bool()> has_edits;
+  };
 
   // main_window_layout.cpp
   void BuildMenus();
@@ -236,7 +242,7 @@ class MainWindow : public QMainWindow, public TestSource {
 
   Journal journal_;
   std::vector<Step> steps_;
-  std::vector<QDialog*> editors_;
+  std::vector<Editor> editors_;
   CVibroChan* channel_dialog_ = nullptr;
   glchart::CGlchartCtrl* chart_;
   IndicatorGroup* times_;

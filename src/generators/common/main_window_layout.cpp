@@ -61,7 +61,7 @@ void MainWindow::AddSetupStep(SetupStep step) {
 }
 
 void MainWindow::AddEditorStep(QDialog* editor, SetupStep step) {
-  editors_.push_back(editor);
+  editors_.push_back({editor, step.has_edits});
   step.open = [editor, then = step.open] {
     const bool was_hidden = editor->isHidden();
     ShowWindow(*editor);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "frame/entry_guard.h"
+#include "frame/message_box.h"
 #include "generators/common/main_window.h"
 #include "generators/common/resume_question.h"
 #include "platform/waiting.h"
@@ -39,7 +40,7 @@ void MainWindow::StartTest() {
   for (const JournalEntry& refusal : refusals) AddJournalEntry(refusal);
   if (!refusals.empty()) return;
 
-  for (QDialog* editor : editors_) editor->hide();
+  for (const Editor& editor : editors_) editor.dialog->hide();
   ShowSigns();
   ShowTimes(0, 0);
   test_ = {};
@@ -60,6 +61,12 @@ void MainWindow::StartTest() {
 }
 
 std::vector<JournalEntry> MainWindow::Refusals() {
+  for (const auto& [dialog, has_edits] : editors_) {
+    if (!has_edits || !dialog->isVisible() || !has_edits()) continue;
+    const QString text = "Изменения не применены! Нажмите \"Применить\" или \"Отменить\" и начните снова";
+    frame::NewMessageBox(QMessageBox::Warning, dialog, text)->open();
+    return {{dialog->windowTitle() + ": " + text, kRefusalColor}};
+  }
   if (IsRecordOpen()) return {JournalEntry{"Воспроизводится запись! Закройте её и начните снова", kRefusalColor}};
   if (!generator_.IsPresent()) return {{"Отсутствует канал генератора!", kRefusalColor, program_.clauses.no_generator}};
   if (const QStringList missing = MissingControls(); !missing.isEmpty()) {

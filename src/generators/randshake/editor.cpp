@@ -93,6 +93,12 @@ void CRSXEditor::LoadTables(double rate_hz) {
   BuildPreview();
 }
 
+bool CRSXEditor::HasEdits() const {
+  RandomProfile shown = profile_;
+  FitToRate(shown, rate_hz_);
+  return Tidied() != shown;
+}
+
 QLayout* CRSXEditor::BuildSideColumn() {
   linear_ = frame::Named(new QRadioButton("Лин."), "linear");
   logarithmic_ = frame::Named(new QRadioButton("Лог."), "logarithmic");
@@ -176,12 +182,17 @@ RandomProfile CRSXEditor::Edited() const {
   return edited;
 }
 
+RandomProfile CRSXEditor::Tidied() const {
+  RandomProfile edited = Edited();
+  std::erase_if(edited.tones, [](const SINUSINFO& tone) { return !(tone.amplitude_g > 0); });
+  TidyTables(edited);
+  return edited;
+}
+
 void CRSXEditor::StoreTables() {
   // The cell that was open until this click may have spoilt them.
   if (CheckBreakpoints(Edited())) return;
-  profile_ = Edited();
-  std::erase_if(profile_.tones, [](const SINUSINFO& tone) { return !(tone.amplitude_g > 0); });
-  TidyTables(profile_);
+  profile_ = Tidied();
   accept();
 }
 

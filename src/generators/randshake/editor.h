@@ -24,6 +24,8 @@ class CRSXEditor : public QDialog {
 
   /// Shows the profile as it is, for inputs at this rate.
   void LoadTables(double rate_hz);
+  /// Whether "Применить" would change the profile.
+  bool HasEdits() const;
 
  private:
   QLayout* BuildSideColumn();
@@ -32,6 +34,8 @@ class CRSXEditor : public QDialog {
 
   /// The profile with what the controls hold now.
   RandomProfile Edited() const;
+  /// That, as it is stored.
+  RandomProfile Tidied() const;
   void StoreTables();
   void FillLinesList();
   void FillAveragesList();

@@ -48,13 +48,15 @@ CRandshakeDlg::CRandshakeDlg()
                           .menu_text = "Профиль виброиспытаний",
                           .open = [this] { editor_->LoadTables(rate_hz_); },
                           .is_ready = [this] { return profile_.points.size() >= 2; },
-                          .refusal = {"Не задан профиль испытаний!", shaker::kRefusalColor, kProfileClause}});
+                          .refusal = {"Не задан профиль испытаний!", shaker::kRefusalColor, kProfileClause},
+                          .has_edits = [this] { return editor_->HasEdits(); }});
   AddEditorStep(schedule_, {.picture = "schedule",
                             .tool_tip = "Расписание виброиспытаний",
                             .menu_text = "Расписание виброиспытаний",
                             .open = [this] { schedule_->LoadSchedule(); },
                             .is_ready = [this] { return !profile_.stages.empty(); },
-                            .refusal = {"Не задано расписание испытаний!", shaker::kRefusalColor, kScheduleClause}});
+                            .refusal = {"Не задано расписание испытаний!", shaker::kRefusalColor, kScheduleClause},
+                            .has_edits = [this] { return schedule_->HasEdits(); }});
   connect(editor_, &QDialog::accepted, this, &CRandshakeDlg::BuildTargetPsd);
   connect(schedule_, &QDialog::accepted, this, &CRandshakeDlg::BuildTargetPsd);
   AddResultWindow(report_, "report", "Отчёт");

@@ -84,13 +84,19 @@ void CRSXSchedule::LoadSchedule() {
   UpdateTotals();
 }
 
-void CRSXSchedule::StoreSchedule() {
-  profile_.stages.clear();
+RandomProfile CRSXSchedule::Edited() const {
+  RandomProfile edited = profile_;
+  edited.stages.clear();
   for (int row = 0; row < table_->rowCount(); ++row) {
-    profile_.stages.push_back({table_->Number(row, kDuration), table_->Number(row, kPercent),
-                               table_->Text(row, kTransition).compare(kAbrupt, Qt::CaseInsensitive) != 0});
+    edited.stages.push_back({table_->Number(row, kDuration), table_->Number(row, kPercent),
+                             table_->Text(row, kTransition).compare(kAbrupt, Qt::CaseInsensitive) != 0});
   }
-  TidyTables(profile_);
+  TidyTables(edited);
+  return edited;
+}
+
+void CRSXSchedule::StoreSchedule() {
+  profile_ = Edited();
   LoadSchedule();
   accept();
 }

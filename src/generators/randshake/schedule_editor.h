@@ -17,8 +17,11 @@ class CRSXSchedule : public QDialog {
   CRSXSchedule(RandomProfile& profile, QWidget* parent);
 
   void LoadSchedule();
+  /// Whether "Применить" would change the profile.
+  bool HasEdits() const { return Edited() != profile_; }
 
  private:
+  RandomProfile Edited() const;
   void StoreSchedule();
   void OnCellEdited(int row, int column);
   void UpdateTotals();

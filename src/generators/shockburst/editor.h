@@ -20,6 +20,7 @@ class CShockburstEditor : public shaker::ShockProfileEditor {
 
   /// As it was last applied or loaded.
   const BURSTPROFILE& Profile() const { return applied_; }
+  bool HasEdits() const override { return working_ != applied_; }
   /// Applies it, within the editor's ranges. An empty unit stands for that of the control channel.
   void Load(const BURSTPROFILE& profile, const QString& unit);
 

@@ -119,6 +119,28 @@ TEST_F(ShockMainWindow, APulseWhoseMotionIsBeyondTheShakerRefusesTheStart) {
   EXPECT_TRUE(window_->IsRunning());
 }
 
+TEST_F(ShockMainWindow, NothingStartsWhileTheOpenEditorsShowWhatIsNotApplied) {
+  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
+  News();
+  const auto is_refused = [&](const char* window) {
+    Press("start");
+    delete window_->findChild<QMessageBox*>();
+    return !window_->IsRunning() && News().front().starts_with(window);
+  };
+  Press("profile");
+  Enter("amplitude", 2);
+  EXPECT_TRUE(is_refused("Редактирование профиля виброиспытаний: "));
+  Press("revert_profile");
+  Press("control");
+  Choose("channels", 1, 2, "Контрольный");
+  EXPECT_TRUE(is_refused("Параметры контроля: "));
+  Press("revert_channels");
+
+  for (const char* editor : {"control", "profile"}) Press(editor);
+  Press("start");
+  EXPECT_TRUE(window_->IsRunning()) << "open editors do not hinder";
+}
+
 TEST_F(ShockMainWindow, AProjectBeyondTheShakerKeepsItsAmplitudeAndRefusesTheStart) {
   const QString path = test::ScratchPath("strong.shk");
   const int control = server::AdcChannelId(15, 1515, 0);

@@ -130,6 +130,12 @@ void ChannelSetup::Revert() {
   SetStrategy(working_.strategy);
 }
 
+bool ChannelSetup::HasEdits() const {
+  ChannelSetup reverted = *this;
+  reverted.Revert();
+  return WorkingRows() != reverted.WorkingRows() || WorkingStrategy() != reverted.WorkingStrategy();
+}
+
 void ChannelSetup::SetRole(ChannelId id, Role role) {
   if (role == Role::kControl && working_.strategy == Strategy::kSingle) {
     for (auto& [other, choice] : working_.choices) {

@@ -116,6 +116,8 @@ class ChannelSetup {
   /// As applied.
   Strategy strategy() const { return applied_.strategy; }
 
+  /// Whether what is being edited differs from what `Revert` would bring back.
+  bool HasEdits() const;
   /// A control channel that is not there, and so was not shown, is given up.
   void Apply();
   void Revert();

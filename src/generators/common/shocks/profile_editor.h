@@ -19,6 +19,8 @@ class ShockProfileEditor : public QDialog {
   const QString& unit() const { return unit_; }
   /// Converts them, so that the shocks keep their strength.
   void SetUnit(const QString& unit);
+  /// Whether the working copy differs from the profile.
+  virtual bool HasEdits() const = 0;
 
  protected:
   using Lamp = activex::CLampctlCtrl;

@@ -57,7 +57,8 @@ void ShockWindow::AddWindows(ShockProfileEditor* editor, std::function<bool()> c
                          .menu_text = "Профиль",
                          .open = {},
                          .is_ready = std::move(can_run),
-                         .refusal = NoProfileEntry(profile_clause)});
+                         .refusal = NoProfileEntry(profile_clause),
+                         .has_edits = [editor] { return editor->HasEdits(); }});
   connect(editor, &QDialog::finished, this, &ShockWindow::OnProfileChanged);
   AddResultWindow(spectrum, "response", {});
   AddResultWindow(report, "report", "Отчёт");

@@ -142,6 +142,32 @@ TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
   EXPECT_EQ(table.rowCount(), 2) << "what was not applied is taken back";
 }
 
+TEST_F(RandomWindow, NothingStartsWhileTheOpenEditorsShowWhatIsNotApplied) {
+  Open();
+  OpenExample(3);
+  const auto starts = [&] {
+    Press("start");
+    delete window_->findChild<QMessageBox*>();
+    return window_->IsRunning();
+  };
+  Press("schedule");
+  Press("delete_stage");
+  EXPECT_FALSE(starts());
+  Press("revert_schedule");
+  Press("profile");
+  TypeRow("points", 0, 2, {"0.001"});
+  EXPECT_FALSE(starts());
+  Press("revert_profile");
+
+  for (int number = 1; number <= 4; ++number) {
+    OpenExample(number);
+    for (const char* editor : {"profile", "schedule", "control"}) Press(editor);
+    EXPECT_TRUE(starts()) << number << ": open editors do not hinder";
+    Press("stop");
+    ASSERT_TRUE(WaitForEnd());
+  }
+}
+
 TEST_F(RandomWindow, AProfileKeepsItsLinesWhileTheModuleRunsAtAnotherRate) {
   Open();
   const QString path = test::ScratchPath("fine.rsx");

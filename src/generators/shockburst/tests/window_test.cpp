@@ -147,6 +147,23 @@ TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
   EXPECT_EQ(lines[12 + 8 * 191].toStdString(), "512.000000\t0.000000\t20.000000\t28.250740\t14.158921");
 }
 
+TEST_F(BurstMainWindow, NothingStartsWhileTheOpenEditorShowsWhatIsNotApplied) {
+  for (int number = 4; number >= 1; --number) {
+    window_->OpenProject(pathctl::ConfigPath(QString("Example_QBZ_%1.qbz").arg(number)));
+    Press("profile");
+    Press("delete_row");
+    Press("start");
+    EXPECT_FALSE(window_->IsRunning()) << number;
+    delete window_->findChild<QMessageBox*>();
+    Press("revert_profile");
+    Press("profile");
+    Press("start");
+    EXPECT_TRUE(window_->IsRunning()) << number << ": an open editor does not hinder";
+    Press("stop");
+    ASSERT_TRUE(WaitForEnd());
+  }
+}
+
 TEST_F(BurstMainWindow, AStartNamesAControlSensorThatIsAway) {
   const QString path = test::ScratchPath("away.qbz");
   ASSERT_TRUE(WriteProject(path, {{.control_id = server::AdcChannelId(15, 77, 0)}}));
