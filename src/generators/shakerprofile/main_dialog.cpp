@@ -89,10 +89,27 @@ CShakerprofileDlg::CShakerprofileDlg() : list_(frame::Named(new frame::CListCtrl
   layout->addLayout(BuildCommands());
   resize(sizeHint().width(), 460);
 
-  ShowCurrentShaker(shaker::ReadCurrentShaker(PathToRead(shaker::kShakerFile)));
-  catalogue_ = shaker::ReadShakerCatalogue(PathToRead(shaker::kCatalogueFile));
+  saved_ = shaker::ReadCurrentShaker(PathToRead(shaker::kShakerFile));
+  ShowCurrentShaker(saved_);
+  catalogue_ = saved_catalogue_ = shaker::ReadShakerCatalogue(PathToRead(shaker::kCatalogueFile));
   list_->setRowCount(static_cast<int>(catalogue_.size()));
   for (int row = 0; row < list_->rowCount(); ++row) ShowRow(row);
+}
+
+void CShakerprofileDlg::reject() {
+  if (frame::RefuseEntry()) return;
+  list_->EndEdit();
+  if (IsAllSaved()) return QDialog::reject();
+  QMessageBox* question = frame::NewMessageBox(QMessageBox::Question, this, "Сохранить изменения?");
+  question->setStandardButtons(QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+  connect(question, &QMessageBox::finished, this, [this](int answer) {
+    if (answer == QMessageBox::Save) {
+      if (!IsShakerSaved()) OnSaveShaker();
+      if (catalogue_ != saved_catalogue_) OnSaveCatalogue();
+    }
+    if (answer == QMessageBox::Discard || IsAllSaved()) QDialog::reject();
+  });
+  question->open();
 }
 
 /// Each field stands above its column of the list, so that the labels serve both.
@@ -151,7 +168,7 @@ QLayout* CShakerprofileDlg::BuildCommands() {
   file->addSeparator();
   file->addAction("Печать")->setEnabled(false);
   file->addSeparator();
-  add("Выход", file, &CShakerprofileDlg::reject)->setDefault(true);
+  add("Выход", file, &CShakerprofileDlg::reject);
   return buttons;
 }
 
@@ -174,7 +191,8 @@ void CShakerprofileDlg::OnSaveShaker() {
   shaker::ClampShaker(current);
   ShowCurrentShaker(current);
   const QString path = pathctl::ConfigPath(shaker::kShakerFile);
-  if (!shaker::WriteCurrentShaker(path, current)) ReportFailedSave(path);
+  if (!shaker::WriteCurrentShaker(path, current)) return ReportFailedSave(path);
+  saved_ = current;
 }
 
 void CShakerprofileDlg::OnSaveCatalogue() {
@@ -183,7 +201,8 @@ void CShakerprofileDlg::OnSaveCatalogue() {
     ShowRow(row);
   }
   const QString path = pathctl::ConfigPath(shaker::kCatalogueFile);
-  if (!shaker::WriteShakerCatalogue(path, catalogue_)) ReportFailedSave(path);
+  if (!shaker::WriteShakerCatalogue(path, catalogue_)) return ReportFailedSave(path);
+  saved_catalogue_ = catalogue_;
 }
 
 void CShakerprofileDlg::OnAddRow() {
@@ -222,6 +241,13 @@ void CShakerprofileDlg::ChooseOrientation(int row) {
     });
   }
   menu->popup(QCursor::pos());
+}
+
+bool CShakerprofileDlg::IsShakerSaved() const {
+  for (int field = 0; field <= kName; ++field) {
+    if (fields_[field]->text() != FieldText(saved_, field)) return false;
+  }
+  return true;
 }
 
 void CShakerprofileDlg::ReportFailedSave(const QString& path) {

@@ -16,6 +16,9 @@ class CShakerprofileDlg : public QDialog {
  public:
   CShakerprofileDlg();
 
+  /// Asks first when something is not saved. It does not wait for the answer, and the end of the session needs none.
+  void reject() override;
+
  private:
   QLayout* BuildFields();
   QLayout* BuildCommands();
@@ -32,9 +35,14 @@ class CShakerprofileDlg : public QDialog {
   void OnCellChanged(int row, int column);
   void ChooseOrientation(int row);
   void ReportFailedSave(const QString& path);
+  bool IsShakerSaved() const;
+  bool IsAllSaved() const { return IsShakerSaved() && catalogue_ == saved_catalogue_; }
 
   shaker::SHAKERINFO current_;  ///< as last shown in the fields
   std::vector<shaker::SHAKERINFO> catalogue_;
+  // As in the files.
+  shaker::SHAKERINFO saved_;
+  std::vector<shaker::SHAKERINFO> saved_catalogue_;
   std::vector<QLineEdit*> fields_;
   frame::CListCtrlEx* list_;
 };

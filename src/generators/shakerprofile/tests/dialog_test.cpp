@@ -109,6 +109,37 @@ TEST_F(ShakerEditor, ALimitThatIsNoNumberIsToldOfWhereTheFormerOneWouldBeSaved) 
   EXPECT_TRUE(QFile::exists(pathctl::ConfigPath(shaker::kShakerFile)));
 }
 
+TEST_F(ShakerEditor, ALoweredLimitIsLostNeitherByEnterNorByClosing) {
+  const QString path = pathctl::ConfigPath(shaker::kShakerFile);
+  const auto answer = [&](QMessageBox::StandardButton button) {
+    auto* question = dialog_->findChild<QMessageBox*>();
+    ASSERT_NE(question, nullptr);
+    question->button(button)->click();
+    delete question;
+  };
+  auto& voltage = test::Control<QLineEdit>(*dialog_, "voltage");
+  test::Retype(voltage, "2");
+  QTest::keyClick(&voltage, Qt::Key_Return);
+  ASSERT_TRUE(dialog_->isVisible());
+  dialog_->close();
+  answer(QMessageBox::Cancel);
+  ASSERT_TRUE(dialog_->isVisible());
+  dialog_->close();
+  answer(QMessageBox::Save);
+  EXPECT_FALSE(dialog_->isVisible());
+  EXPECT_EQ(shaker::ReadShakerFile(path)->voltage_v, 2);
+  EXPECT_FALSE(QFile::exists(pathctl::ConfigPath(shaker::kCatalogueFile))) << "nothing was changed there";
+
+  Restart();
+  EditCell(0, 6, "3");
+  dialog_->close();
+  answer(QMessageBox::Discard);
+  EXPECT_FALSE(dialog_->isVisible());
+  Restart();
+  dialog_->close();
+  EXPECT_FALSE(dialog_->isVisible()) << "without a question";
+}
+
 TEST_F(ShakerEditor, AFailedSaveIsReported) {
   const QString path = pathctl::ConfigPath(shaker::kShakerFile);
   ASSERT_TRUE(QDir().mkpath(path));
