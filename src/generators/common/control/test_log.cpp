@@ -1,6 +1,7 @@
 #include "generators/common/control/test_log.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "platform/files.h"
 
@@ -17,7 +18,10 @@ QByteArray EncodedLog(const QString& text) {
 
 bool TestLog::Open(const QString& path) {
   file_.setFileName(path);
-  if (file_.size() > kMostLogBytes) file_.remove();
+  if (file_.size() > kMostLogBytes) {
+    const QString retired = QString(path).insert(path.lastIndexOf('.'), ".old");
+    std::rename(QFile::encodeName(path), QFile::encodeName(retired));
+  }
   return file_.open(QIODevice::Append | QIODevice::Unbuffered);
 }
 

@@ -13,7 +13,8 @@ class TestLog {
  public:
   ~TestLog() { WriteRest(); }
 
-  /// A file above 4 MB is begun anew. False when it cannot be opened; nothing is written then.
+  /// A file above 4 MB becomes the ".old.log", and a new one is begun. False when it cannot be opened; nothing is
+  /// written then.
   [[nodiscard]] bool Open(const QString& path);
 
   /// A row of the journal, with its two time columns.

@@ -110,16 +110,20 @@ TEST(ProfileFile, GivesTheLinesOfItsSectionsOrSaysWhyNot) {
   EXPECT_EQ(ReadProfileSections(test::ScratchPath("none"), {"demo", 3, {"A"}}), Read(ProfileError::kUnreadable));
 }
 
-TEST(TestLog, IsOnDiskAtOnceAndBeginsAnewAboveFourMegabytes) {
+TEST(TestLog, IsOnDiskAtOnceAndBeginsAnewAboveFourMegabytesBesideTheOldOne) {
   const QByteArray row = "2024/03/05 23:59:59\t00:00:07\t100%\r\n";
+  const QString path = test::ScratchPath("Shock.log"), retired = test::ScratchPath("Shock.old.log");
+  test::WriteFile(retired, "older");
   for (const qsizetype size : {4 << 20, (4 << 20) + 1}) {
     const QByteArray old(size, 'x');
-    const QString path = FileWith(old);
+    test::WriteFile(path, old);
     TestLog log;
     ASSERT_TRUE(log.Open(path));
     log.AddRow({2024, 3, 5}, "23:59:59", "00:00:07", "100%");
     log.AddLines({"строка"});
-    EXPECT_TRUE(test::ReadFile(path) == (size > 4 << 20 ? kByteOrderMark : old) + row + "строка\r\n") << size;
+    const bool is_full = size > 4 << 20;
+    EXPECT_TRUE(test::ReadFile(path) == (is_full ? kByteOrderMark : old) + row + "строка\r\n") << size;
+    EXPECT_TRUE(test::ReadFile(retired) == (is_full ? old : "older")) << size;
   }
 }
 
