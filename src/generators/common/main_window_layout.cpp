@@ -15,10 +15,11 @@
 namespace qelora::shaker {
 namespace {
 
-constexpr QSize kLeastWindowSize(1000, 700);
+/// Full HD at 150 % leaves 650 points between title and task bar, and the indicators need nearly all of them.
+constexpr QSize kWindowSize(1180, 640);
+constexpr int kLeastWindowWidth = 1000;
 constexpr QSize kButtonSize(80, 80);
-constexpr QSize kRunButtonSize(120, 72);
-constexpr int kPauseButtonHeight = 44;
+constexpr QSize kRunButtonSize(78, 72);
 constexpr int kSignSize = 32;
 constexpr int kPanelWidth = 260;
 constexpr int kJournalHeight = 136;
@@ -163,16 +164,12 @@ void MainWindow::BuildLayout() {
 
   start_button_ = NewPictureButton("start", "Начать испытания", kRunButtonSize);
   stop_button_ = NewPictureButton("stop", "Прекратить испытания", kRunButtonSize);
-  pause_button_ = NewPictureButton("pause", "Пауза", {2 * kRunButtonSize.width() + 6, kPauseButtonHeight});
+  pause_button_ = NewPictureButton("pause", "Пауза", kRunButtonSize);
   connect(start_button_, &QToolButton::clicked, this, &MainWindow::StartTest);
   connect(stop_button_, &QToolButton::clicked, this, &MainWindow::StopTest);
   connect(pause_button_, &QToolButton::clicked, this, [this] { TellLaw<ControlLaw>(&ControlLaw::TogglePause); });
-  auto* run_buttons = new QGridLayout;
-  run_buttons->setSpacing(6);
-  run_buttons->setAlignment(Qt::AlignHCenter);
-  run_buttons->addWidget(pause_button_, 0, 0, 1, 2);
-  run_buttons->addWidget(start_button_, 1, 0);
-  run_buttons->addWidget(stop_button_, 1, 1);
+  auto* run_buttons = new QHBoxLayout;
+  for (QAbstractButton* button : {pause_button_, start_button_, stop_button_}) run_buttons->addWidget(button);
 
   auto* panel = new QWidget;
   panel->setFixedWidth(kPanelWidth * logicalDpiX() / 96);
@@ -191,8 +188,8 @@ void MainWindow::BuildLayout() {
   layout->addLayout(left);
   layout->addLayout(middle, 1);
   layout->addWidget(panel);
-  setMinimumSize(kLeastWindowSize);
-  resize(1180, 720);
+  setMinimumWidth(kLeastWindowWidth);
+  resize(kWindowSize);
 }
 
 void MainWindow::ShowSigns() {

@@ -168,6 +168,17 @@ TEST_F(RandomWindow, NothingStartsWhileTheOpenEditorsShowWhatIsNotApplied) {
   }
 }
 
+TEST_F(RandomWindow, FitsFullHdAtOneAndAHalfTimesItsSizeWithAllIndicatorsShown) {
+  Open();
+  for (QAction* entry : window_->findChildren<QAction*>()) {
+    if (entry->isCheckable()) entry->setChecked(true);
+  }
+  QCoreApplication::processEvents();
+  ASSERT_TRUE(Lamp("level_db").isVisible());
+  EXPECT_LE(window_->width(), 1280);
+  EXPECT_LE(window_->height(), 650) << "without the title and a task bar";
+}
+
 TEST_F(RandomWindow, AProfileKeepsItsLinesWhileTheModuleRunsAtAnotherRate) {
   Open();
   const QString path = test::ScratchPath("fine.rsx");
