@@ -52,7 +52,7 @@ TEST_F(SweepScenario, TheFirstExampleRunsToItsEndWithinToleranceAndIsReported) {
 
   ASSERT_TRUE(program_->WaitForText("journal", "Виброиспытания закончены", 1, 150s));
   const double end_s = TraceClock();
-  EXPECT_NEAR(end_s - level_s, 60, 1);
+  EXPECT_NEAR(end_s - level_s, 61.5, 1);
   for (double from_s = level_s; from_s < end_s; from_s += 0.2) {
     ASSERT_NEAR(TablePeak(from_s, from_s + 0.2), 1, 0.15) << from_s - level_s;
   }
@@ -77,11 +77,11 @@ rows = np.loadtxt(sys.argv[1], skiprows=17, encoding='utf-8-sig')
 peak = rows[:, 8].argmax()
 print(rows[peak, 0], rows[peak, 8], rows[:, 6].min(), rows[:, 6].max(), rows[-1, 7] / rows[-1, 6]))",
                                                         {table});
-  EXPECT_NEAR(found.at(0), 520, 15);
+  EXPECT_NEAR(found.at(0), 500, 10);
   EXPECT_NEAR(found.at(1), 50, 50 * 0.07);
   EXPECT_NEAR(found.at(2), 1, 0.15);
   EXPECT_NEAR(found.at(3), 1, 0.15);
-  EXPECT_NEAR(found.at(4), 1.49, 0.05) << "the fixture's resonance, at the 966 Hz that were heard last";
+  EXPECT_NEAR(found.at(4), 1.63, 0.05) << "the fixture's resonance, at 1000 Hz";
 
   const test::RtfContent report = test::ReadRtf(document);
   EXPECT_TRUE(report.text.contains("Частотный диапазон - от 250.00Гц до 1000.00Гц"));

@@ -45,7 +45,7 @@ SweepDrive::SweepDrive(shaker::Port& port, shaker::Output& output, double amplit
       block_(reference_sine_.size() * ratio_),
       fade_(static_cast<std::size_t>(kFadeS * static_cast<double>(ratio_) * echo_rate_hz_)) {}
 
-int SweepDrive::Queue(double frequency_hz) {
+int SweepDrive::Queue(double frequency_hz, double test_s) {
   const std::optional<double> now_s = output_.Time();
   if (!now_s || std::abs(*now_s - last_write_s_) < kWritePeriodS) return shaker::Output::kHeld;
 
@@ -58,6 +58,7 @@ int SweepDrive::Queue(double frequency_hz) {
 
   Glide glide = Continued(glides_.back(), echo_sample * static_cast<std::int64_t>(ratio_));
   glide.step_change = (kTwoPi * frequency_hz / output_.Rate() - glide.step) / static_cast<double>(block_.size());
+  glide.test_s_change = (test_s - glide.test_s) / static_cast<double>(block_.size());
   Synthesise(glide);
   const int code = output_.Continue(start_s, block_, fade_);
   if (code == dataport::WriteCode::kOutOfTime) lead_s_ = std::min(lead_s_ + kLeadStepS, kMostLeadS);
@@ -72,10 +73,11 @@ int SweepDrive::Queue(double frequency_hz) {
 }
 
 double SweepDrive::FrequencyAt(double time_s) const {
-  const std::int64_t sample = std::llround(time_s * output_.Rate());
-  auto playing = glides_.rbegin();
-  while (playing->start > sample && std::next(playing) != glides_.rend()) ++playing;
-  return Continued(*playing, sample).step * output_.Rate() / kTwoPi;
+  return PlayingAt(time_s).step * output_.Rate() / kTwoPi;
+}
+
+double SweepDrive::TestTimeAt(double time_s) const {
+  return PlayingAt(time_s).test_s;
 }
 
 double SweepDrive::QueuedSeconds() const {
@@ -89,7 +91,17 @@ SweepDrive::Glide SweepDrive::Continued(const Glide& block, std::int64_t sample)
   const double gliding = std::min(passed, static_cast<double>(block_.size()));
   const double step = block.step + gliding * block.step_change;
   const double turned = gliding * (block.step + block.step_change * (gliding + 1) / 2) + (passed - gliding) * step;
-  return {.start = sample, .phase = std::fmod(block.phase + turned, kTwoPi), .step = step};
+  return {.start = sample,
+          .phase = std::fmod(block.phase + turned, kTwoPi),
+          .step = step,
+          .test_s = block.test_s + gliding * block.test_s_change};
+}
+
+SweepDrive::Glide SweepDrive::PlayingAt(double time_s) const {
+  const std::int64_t sample = std::llround(time_s * output_.Rate());
+  auto playing = glides_.rbegin();
+  while (playing->start > sample && std::next(playing) != glides_.rend()) ++playing;
+  return Continued(*playing, sample);
 }
 
 void SweepDrive::Synthesise(const Glide& glide) {

@@ -74,7 +74,9 @@ void SweepLaw::Cycle() {
   } else {
     MeasureNoise(*now_s);
   }
-  if (IsRunning() && knows_noise_) NoteWriteResult(drive_.Queue(target_.frequency_hz));
+  if (!IsRunning() || !knows_noise_) return;
+  if (!is_sweeping_) queued_s_ = progress_.status.elapsed_s;
+  NoteWriteResult(drive_.Queue(schedule_.At(queued_s_).frequency_hz, queued_s_));
 }
 
 void SweepLaw::OnInterruption() {
@@ -143,7 +145,6 @@ void SweepLaw::MeasureNoise(double now_s) {
 }
 
 void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
-  // It trails the target, from which it may be far in a quick sweep.
   const double heard_hz = drive_.FrequencyAt(now_s);
   const double from_s = now_s - meter_.BlockSeconds(heard_hz);
   if (output().IsDisturbed(from_s, now_s)) {  // The drive has yet to be heard.
@@ -172,6 +173,9 @@ void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
   // In every cycle, since the drive would rise all through any time of grace. A weak drive raises no false alarm: no
   // level is read as less than the meter's floor.
   if (const std::optional<shaker::JournalEntry> loose = CheckSensors(cycle_s)) return Alarm(*loose);
+  const double reached_s = std::min(drive_.TestTimeAt(now_s), status.total_s);
+  target_ = schedule_.At(reached_s);
+  if (is_sweeping_) status.elapsed_s = reached_s;
   is_sweeping_ ? Track(cycle_s) : Approach(cycle_s);
 }
 
@@ -219,8 +223,7 @@ void SweepLaw::Approach(double cycle_s) {
 
 void SweepLaw::Track(double cycle_s) {
   SweepStatus& status = progress_.status;
-  status.elapsed_s = std::min(status.elapsed_s + cycle_s, status.total_s);
-  target_ = schedule_.At(status.elapsed_s);
+  queued_s_ += cycle_s;
   Record();
   if (status.elapsed_s == status.total_s) return Stop();
   const int pass = schedule_.PassAt(status.elapsed_s);

@@ -93,6 +93,9 @@ class SweepLaw : public shaker::ControlLaw {
   double attenuation_;
   double previous_s_ = 0;
   double since_resume_s_ = 0;
+  /// The test's time for the next block, which only a sweep under control moves on.
+  double queued_s_ = 0;
+  /// What the profile asks for where the table is. Only the queue is ahead of it.
   Target target_;
   std::vector<Reading> readings_;
   /// For how long a control sensor has been deaf to the drive, and the attenuator when none was.

@@ -21,6 +21,8 @@ using testing::Le;
 
 constexpr double kRateHz = 25'000;
 constexpr char kAtLevel[] = "в безопасных пределах";
+/// The table gets each part of the sweep so long after it is queued.
+constexpr double kQueueS = 1.5;
 constexpr char kLinkLost[] = "Обрыв связи по каналу!";
 
 SweepProfile Sweep(double from_hz, double to_hz, double seconds, double level_g = 1) {
@@ -88,9 +90,9 @@ TEST(SweepLaw, HoldsTheLevelThroughTheResonanceWithAnUnbrokenSine) {
   ASSERT_TRUE(run.UntilLevel());
   const double level_s = run.stand.Now();
   EXPECT_NEAR(level_s - run.started_s, 22, 3);
-  ASSERT_TRUE(run.UntilEnd(61));
+  ASSERT_TRUE(run.UntilEnd(62));
   const double end_s = run.stand.Now();
-  EXPECT_NEAR(end_s - level_s, 60, 0.1);
+  EXPECT_NEAR(end_s - level_s, kQueueS + 60, 0.1);
 
   double at_resonance_mv = 0;
   for (double from_s = level_s; from_s < end_s - 0.05; from_s += 0.05) {
@@ -109,8 +111,7 @@ TEST(SweepLaw, HoldsTheLevelThroughTheResonanceWithAnUnbrokenSine) {
   }
   EXPECT_NEAR(PeakOf(run.stand.OutputBetween(level_s + 0.5, level_s + 1)), 95, 95 * 0.05);
   EXPECT_NEAR(at_resonance_mv, 20, 20 * 0.05);
-  const double heard_hz = FrequencyOf(run.stand.OutputBetween(level_s + 29.95, level_s + 30.05));
-  EXPECT_NEAR(60 * std::log(500 / heard_hz) / std::log(4), 1.5, 0.2) << "seconds behind the profile";
+  EXPECT_NEAR(FrequencyOf(run.stand.OutputBetween(end_s - 0.05, end_s)), 1000, 5) << "the last point";
 
   ASSERT_EQ(run.seconds.size(), 60u);
   EXPECT_NEAR(run.seconds[29].frequency_hz, 250 * std::pow(4, 29.5 / 60), 1);
@@ -122,15 +123,29 @@ TEST(SweepLaw, HoldsTheLevelThroughTheResonanceWithAnUnbrokenSine) {
   EXPECT_EQ(PeakOf(run.stand.OutputBetween(end_s + 1.8, end_s + 2.5)), 0);
 }
 
+TEST(SweepLaw, AConstantDisplacementStaysWhatItIsHoweverTheLevelRisesOrFallsWithTheFrequency) {
+  const auto gravities = [](double mm, double hz) { return mm * std::pow(2 * std::numbers::pi * hz, 2) / 9806.65; };
+  for (const Direction direction : {Direction::kForward, Direction::kReverse}) {
+    SweepRun run({.bands = {{5, gravities(12, 5)}, {18, gravities(12, 18), 60}}, .direction = direction});
+    ASSERT_TRUE(run.UntilLevel());
+    double judged_s = run.stand.Now();
+    ASSERT_TRUE(run.UntilEnd(62)) << run.stand.Events().back().entry.text.toStdString();
+    for (; judged_s < run.stand.Now() - 0.5; judged_s += 0.5) {
+      const std::vector<float> table = run.stand.InputBetween(0, judged_s, judged_s + 0.5);
+      EXPECT_NEAR(PeakOf(table) / gravities(1, FrequencyOf(table)), 12, 0.3) << judged_s;
+    }
+  }
+}
+
 TEST(SweepLaw, RunsItsPassesInEachDirection) {
   const struct {
     Direction direction;
     double total_s;
     /// At these moments of the test: what is heard.
     std::vector<std::array<double, 3>> time_hz_g;
-  } cases[] = {{Direction::kForward, 40, {{{5, 135, 1.5}}, {{15, 200, 1.41}}, {{26.5, 141, 1}}, {{35, 135, 1.5}}}},
-               {Direction::kReverse, 40, {{{5, 165, 1.5}}, {{16.5, 141, 1}}, {{25, 200, 1.41}}, {{35, 165, 1.5}}}},
-               {Direction::kThereAndBack, 40, {{{5, 135, 1.5}}, {{15, 165, 1.5}}, {{25, 135, 1.5}}, {{35, 165, 1.5}}}}};
+  } cases[] = {{Direction::kForward, 40, {{{7, 170, 1.7}}, {{15, 200, 1.41}}, {{25, 141, 1}}, {{37, 170, 1.7}}}},
+               {Direction::kReverse, 40, {{{7, 130, 1.3}}, {{15, 141, 1}}, {{25, 200, 1.41}}, {{37, 130, 1.3}}}},
+               {Direction::kThereAndBack, 40, {{{7, 170, 1.7}}, {{13, 170, 1.7}}, {{27, 170, 1.7}}, {{33, 170, 1.7}}}}};
   for (const auto& [direction, total_s, moments] : cases) {
     SCOPED_TRACE(static_cast<int>(direction));
     SweepRun run({.bands = {{100, 2}, {200, 4, 10, LevelLaw::kLinear, FrequencyLaw::kLinear}},
@@ -138,11 +153,11 @@ TEST(SweepLaw, RunsItsPassesInEachDirection) {
                   .direction = direction,
                   .level_percent = 50});
     ASSERT_TRUE(run.UntilLevel());
-    const double level_s = run.stand.Now();
-    ASSERT_TRUE(run.UntilEnd(total_s + 1));
-    EXPECT_NEAR(run.stand.Now() - level_s, total_s, 0.1);
+    const double start_s = run.stand.Now() + kQueueS;
+    ASSERT_TRUE(run.UntilEnd(total_s + 2));
+    EXPECT_NEAR(run.stand.Now() - start_s, total_s, 0.1);
     for (const auto& [time_s, hz, level_g] : moments) {
-      const std::vector<float> table = run.stand.InputBetween(0, level_s + time_s - 0.05, level_s + time_s + 0.05);
+      const std::vector<float> table = run.stand.InputBetween(0, start_s + time_s - 0.05, start_s + time_s + 0.05);
       EXPECT_NEAR(FrequencyOf(table), hz, 2) << time_s;
       EXPECT_NEAR(PeakOf(table), level_g, 0.04 * level_g) << time_s;
     }
@@ -161,7 +176,7 @@ TEST(SweepLaw, SeveralControlChannelsAreHeldByTheirMeanOrTheirLargest) {
                       run.stand.Sensor(1, Role::kControl, Method::kRms),
                       {.role = Role::kCommonControl}};
     ASSERT_TRUE(run.UntilLevel());
-    run.For(3);
+    run.For(kQueueS + 2.5);
     const double table_g = run.TableOverLast(0.5);
     const double fixture_g = run.TableOverLast(0.5, 1) / 9.80665;
     ASSERT_GT(fixture_g, 2 * table_g);
@@ -503,11 +518,15 @@ TEST(SweepLaw, APauseOfAnyLengthKeepsTheFrequencyAndTheTestsTime) {
     SweepRun run(Sweep(50, 200, 10));
     ASSERT_TRUE(run.UntilLevel());
     run.For(5);
+    const double paused_hz = FrequencyOf(run.DriveOverLast(0.1));
     run.Law().TogglePause();
     run.For(pause_s);
     run.Law().TogglePause();
-    run.For(1.4);
-    EXPECT_THAT(FrequencyOf(run.DriveOverLast(0.2)), AllOf(Ge(90), Le(pause_s > 1 ? 101 : 104)));
+    run.For(3);
+    // In a shorter one the level hardly falls, and the sweep goes on.
+    if (pause_s >= 1) {
+      EXPECT_NEAR(FrequencyOf(run.DriveOverLast(0.2)), paused_hz, 1);
+    }
     ASSERT_TRUE(run.UntilEnd(30));
     EXPECT_EQ(run.seconds.size(), 10u);
     EXPECT_LT(run.TableOverLast(run.stand.Now()), 1.06);
@@ -562,8 +581,13 @@ TEST(SweepLaw, AnInterruptionDropsTheDriveSkipsNothingAndAsksOnlyAfterFiveSecond
 
     ASSERT_TRUE(run.UntilEnd(40));
     EXPECT_LT(run.TableOverLast(run.stand.Now()), 1.05);
-    EXPECT_NEAR(run.points.size(), 500, 2) << "cycles of test time";
-    for (const CurvePoint& point : run.points) ASSERT_NEAR(point.levels_g[0], 1, 0.03) << point.frequency_hz;
+    EXPECT_EQ(run.seconds.size(), 10u);
+    double passed_hz = 100;
+    for (const CurvePoint& point : run.points) {
+      ASSERT_NEAR(point.levels_g[0], 1, 0.03) << point.frequency_hz;
+      ASSERT_NEAR(point.frequency_hz, passed_hz, 0.5) << "a part was skipped";
+      passed_hz = point.frequency_hz;
+    }
   }
 }
 
@@ -670,7 +694,7 @@ TEST(SweepLaw, WorksAtOtherRatesAndGivesTheTransferFunctionOfAReversePass) {
   for (const CurvePoint& point : run.points) curves.Add(point);
   const dsp::Extremum peak = dsp::Maximum(curves.Transfer());
   EXPECT_NEAR(peak.value, 50, 1);
-  EXPECT_NEAR(curves.Grid().At(peak.index), 492, 4) << "the resonance, met 1.5 s late on the way down";
+  EXPECT_NEAR(curves.Grid().At(peak.index), 500, 2) << "where the resonance is";
   const dsp::Extremes<float> level = dsp::MinMax(curves.Level(0));
   EXPECT_NEAR(level.min, 1, 0.05);
   EXPECT_NEAR(level.max, 1, 0.05);
