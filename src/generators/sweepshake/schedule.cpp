@@ -6,10 +6,12 @@
 namespace qelora::sweepshake {
 namespace {
 
+/// Of each part of the way back.
 constexpr double kShortestReturnS = 10;
-/// Of level or frequency. A quicker sweep would carry the level far up a resonance before the drive is corrected.
 constexpr double kReturnSecondsPerDecade = 10;
-constexpr Limits kReturnLimits{-12, -11, 11, 12};
+/// Of the lower one of a pass's first and last level. So quick a sweep carries the level far up a resonance before the
+/// drive is corrected: some four times at a Q of 30.
+constexpr double kReturnLevel = 0.25;
 
 /// Linear where no exponential joins the two.
 double Exponential(double from, double to, double share) {
@@ -102,20 +104,19 @@ double Schedule::PassDuration() const {
   return sum_s;
 }
 
-/// The frequency goes back at the lower one of both levels: the higher one may be far too much for the other frequency.
+/// The level falls, the frequency goes back, and the level rises again.
 void Schedule::AddReturn() {
   const Target start = segments_.front().from;
   const Target end = segments_.back().to;
-  const auto seconds_between = [](double from, double to) {
-    return kReturnSecondsPerDecade * std::abs(std::log10(to / from));
+  const double level_g = kReturnLevel * std::min(start.level_g, end.level_g);
+  const auto add_part = [&](const Target& from, const Target& to, double ratio) {
+    segments_.push_back({from, to, std::max(kShortestReturnS, kReturnSecondsPerDecade * std::abs(std::log10(ratio)))});
   };
-  const double level_s = std::max(kShortestReturnS, seconds_between(end.level_g, start.level_g));
-  const double frequency_s = std::max(level_s, seconds_between(end.frequency_hz, start.frequency_hz));
-  const bool rises = start.level_g > end.level_g;
-  const Target corner{rises ? start.frequency_hz : end.frequency_hz, std::min(start.level_g, end.level_g),
-                      kReturnLimits};
-  segments_.push_back({end, corner, rises ? frequency_s : level_s});
-  segments_.push_back({corner, {start.frequency_hz, start.level_g, kReturnLimits}, rises ? level_s : frequency_s});
+  const Target low_end{end.frequency_hz, level_g};
+  const Target low_start{start.frequency_hz, level_g};
+  add_part(end, low_end, end.level_g / level_g);
+  add_part(low_end, low_start, end.frequency_hz / start.frequency_hz);
+  add_part(low_start, start, start.level_g / level_g);
 }
 
 }  // namespace qelora::sweepshake

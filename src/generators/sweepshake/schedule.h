@@ -33,7 +33,7 @@ SweepSegment SegmentTo(const SweepProfile& profile, std::size_t band);
 /// A profile laid out in time: the segments of one pass in the chosen direction, with the way back to its start.
 class Schedule {
  public:
-  static constexpr std::size_t kMostSegments = 100;
+  static constexpr std::size_t kMostSegments = 101;
 
   explicit Schedule(const SweepProfile& profile);
 

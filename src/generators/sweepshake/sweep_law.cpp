@@ -166,7 +166,8 @@ void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
   since_resume_s_ += cycle_s;
   SweepStatus& status = progress_.status;
   status.drive_mv = *drive_mv;
-  status.control_g = Combined(&Reading::level_g);
+  // The low level of the way back may lie below the noise.
+  status.control_g = Combined(schedule_.IsWayBack(status.elapsed_s) ? &Reading::selective_g : &Reading::level_g);
   status.transfer_g_v = 1000 * Combined(&Reading::selective_g) / *drive_mv;
   if (const std::optional<shaker::JournalEntry> excess = CheckShakerLimits()) return Alarm(*excess);
   if (const auto overload = FindOverload(setup_.rows, readings_)) return Alarm(*overload);
@@ -233,7 +234,8 @@ void SweepLaw::Track(double cycle_s) {
   }
 
   const bool has_settled = std::min(status.elapsed_s, since_resume_s_) > kSettlingS;
-  std::optional<shaker::JournalEntry> violation = CheckCorridor();
+  std::optional<shaker::JournalEntry> violation;
+  if (!schedule_.IsWayBack(status.elapsed_s)) violation = CheckCorridor();
   if (!violation && has_settled) violation = CheckTransfer();
   if (violation) return Alarm(*violation);
 

@@ -143,8 +143,8 @@ TEST(SweepLaw, RunsItsPassesInEachDirection) {
     double total_s;
     /// At these moments of the test: what is heard.
     std::vector<std::array<double, 3>> time_hz_g;
-  } cases[] = {{Direction::kForward, 40, {{{7, 170, 1.7}}, {{15, 200, 1.41}}, {{25, 141, 1}}, {{37, 170, 1.7}}}},
-               {Direction::kReverse, 40, {{{7, 130, 1.3}}, {{15, 141, 1}}, {{25, 200, 1.41}}, {{37, 130, 1.3}}}},
+  } cases[] = {{Direction::kForward, 50, {{{7, 170, 1.7}}, {{21, 187, 0.25}}, {{29, 107, 0.25}}, {{47, 170, 1.7}}}},
+               {Direction::kReverse, 50, {{{7, 130, 1.3}}, {{21, 107, 0.25}}, {{29, 187, 0.25}}, {{47, 130, 1.3}}}},
                {Direction::kThereAndBack, 40, {{{7, 170, 1.7}}, {{13, 170, 1.7}}, {{27, 170, 1.7}}, {{33, 170, 1.7}}}}};
   for (const auto& [direction, total_s, moments] : cases) {
     SCOPED_TRACE(static_cast<int>(direction));
@@ -163,6 +163,24 @@ TEST(SweepLaw, RunsItsPassesInEachDirection) {
     }
     EXPECT_EQ(run.stand.CountInJournal("Выполняется 2-й проход по диапазону"), 1);
     EXPECT_EQ(run.status.passes_left, 1);
+  }
+}
+
+TEST(SweepLaw, TheWayBackBetweenTwoPassesOverdrivesNoResonanceAndNoiseDoesNotEndIt) {
+  const struct {
+    QString input;
+    double level_g;
+    double most_g;
+  } cases[] = {{test::Loop(0, 1, 0.002, {test::Resonance(200)}), 1, 1},
+               {test::Sum({test::Loop(0, 1, 0.002), test::Sine(50, 0.002)}), 0.05, 0.05 + 0.02}};
+  for (const auto& [input, level_g, most_g] : cases) {
+    test::RigModule module = test::StandardShaker();
+    module.inputs = {input};
+    module.channels = {{"Стол", "м/с^2", test::kShakerVoltsPerG / 9.80665}};
+    SweepRun run({{{60, level_g}, {600, level_g, 60}}, 2}, module);
+    ASSERT_TRUE(run.UntilLevel());
+    EXPECT_EQ(run.UntilAlarm(kQueueS + 60 + 30).text.toStdString(), "");
+    EXPECT_LT(run.TableOverLast(29) / 9.80665, 1.02 * most_g);
   }
 }
 
@@ -704,7 +722,7 @@ TEST(SweepLaw, ATestThatStopsInALaterPassShowsNoLevelOfTheWayBack) {
   for (const auto& [first_g, last_g] : {std::pair(0.3, 1.0), std::pair(1.0, 0.3)}) {
     SweepRun run({{{100, first_g}, {200, last_g, 10}}, 2});
     ASSERT_TRUE(run.UntilLevel());
-    run.For(10 + 20 + 3);
+    run.For(kQueueS + 10 + 30 + 3);
     ASSERT_EQ(run.status.passes_left, 1);
     MeasuredCurves curves(run.setup.profile.bands, run.setup.rows);
     for (const CurvePoint& point : run.points) curves.Add(point);

@@ -11,16 +11,19 @@
 namespace qelora::sweepshake {
 namespace {
 
-TEST(Schedule, TheWayBackTakesTenSecondsForEachDecadeOfLevelOrFrequencyAndAtLeastTen) {
+TEST(Schedule, EachPartOfTheWayBackTakesTenSecondsForADecadeAndAtLeastTen) {
   const struct {
     double last_hz;
     double last_g;
     int passes;
     Direction direction;
     double total_s;
-  } cases[] = {{80, 1, 3, Direction::kForward, 3 * 30 + 40},        {80, 1000, 2, Direction::kReverse, 2 * 30 + 60},
-               {1000, 1, 2, Direction::kForward, 2 * 30 + 10 + 20}, {80, 1000, 1, Direction::kForward, 30},
-               {80, 1, 2, Direction::kThereAndBack, 4 * 30},        {80, 1, 0, Direction::kThereAndBack, 2 * 30}};
+  } cases[] = {{80, 1, 3, Direction::kForward, 3 * 30 + 2 * 30},
+               {80, 250, 2, Direction::kReverse, 2 * 30 + 10 + 10 + 30},
+               {1000, 1, 2, Direction::kForward, 2 * 30 + 10 + 20 + 10},
+               {80, 1000, 1, Direction::kForward, 30},
+               {80, 1, 2, Direction::kThereAndBack, 4 * 30},
+               {80, 1, 0, Direction::kThereAndBack, 2 * 30}};
   for (const auto& [last_hz, last_g, passes, direction, total_s] : cases) {
     const SweepProfile profile{{{10, 1}, {last_hz, last_g, 30}}, passes, direction};
     EXPECT_NEAR(Schedule(profile).TotalDuration(), total_s, 1e-9) << total_s;
