@@ -18,6 +18,16 @@ double Exponential(double from, double to, double share) {
   return from * to > 0 ? from * std::pow(to / from, share) : std::lerp(from, to, share);
 }
 
+std::optional<Quantity> ConstantQuantity(const SweepProfileBand& first, const SweepProfileBand& last) {
+  constexpr Quantity kMillimetres = Quantity::kDisplacement;
+  constexpr double kRounding = 1e-4;  // A file keeps six digits.
+  if (last.level_law == LevelLaw::kConstant) return first.given;
+  // Between two equal displacements a straight line in g would make up to twice as many mm.
+  if (last.level_law != LevelLaw::kLinear || first.given != kMillimetres || last.given != kMillimetres) return {};
+  const double kept_g = ConstantQuantityLevel(kMillimetres, first.amplitude_g, first.frequency_hz, last.frequency_hz);
+  return std::abs(kept_g / last.amplitude_g - 1) < kRounding ? std::optional(kMillimetres) : std::nullopt;
+}
+
 std::vector<SweepSegment> Backwards(std::vector<SweepSegment> segments) {
   std::ranges::reverse(segments);
   for (SweepSegment& segment : segments) std::swap(segment.from, segment.to);
@@ -33,11 +43,14 @@ Target SweepSegment::At(double share) const {
   if (frequency_law == FrequencyLaw::kLogarithmic) {
     target.frequency_hz = Exponential(from.frequency_hz, to.frequency_hz, share);
   }
-  if (level_law == LevelLaw::kConstant) {
-    target.level_g = ConstantQuantityLevel(quantity, from.level_g, from.frequency_hz, target.frequency_hz);
-  } else if (level_law == LevelLaw::kLinear || level_law == LevelLaw::kExponential) {
-    target.level_g = level_law == LevelLaw::kLinear ? std::lerp(from.level_g, to.level_g, share)
-                                                    : Exponential(from.level_g, to.level_g, share);
+  if (constant) {
+    target.level_g = ConstantQuantityLevel(*constant, from.level_g, from.frequency_hz, target.frequency_hz);
+  } else if (level_law == LevelLaw::kLinear) {
+    target.level_g = std::lerp(from.level_g, to.level_g, share);
+  } else if (level_law == LevelLaw::kExponential) {
+    target.level_g = Exponential(from.level_g, to.level_g, share);
+  }
+  if (level_law == LevelLaw::kLinear || level_law == LevelLaw::kExponential) {
     // They are in dB, so this is a straight line beside a level that is one on logarithmic axes.
     for (const auto limit : kLimitsFromTop) {
       target.limits.*limit = std::lerp(from.limits.*limit, to.limits.*limit, share);
@@ -61,7 +74,8 @@ SweepSegment SegmentTo(const SweepProfile& profile, std::size_t band) {
   };
   const SweepProfileBand& first = profile.bands[band - 1];
   const SweepProfileBand& last = profile.bands[band];
-  return {target_of(first), target_of(last), last.duration_s, last.level_law, last.frequency_law, first.given};
+  return {target_of(first), target_of(last),    last.duration_s,
+          last.level_law,   last.frequency_law, ConstantQuantity(first, last)};
 }
 
 Schedule::Schedule(const SweepProfile& profile) : passes_(std::max(profile.passes, 1)) {

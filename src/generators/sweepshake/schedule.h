@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "generators/sweepshake/profile.h"
@@ -19,7 +20,8 @@ struct SweepSegment {
   double duration_s;
   LevelLaw level_law = LevelLaw::kExponential;
   FrequencyLaw frequency_law = FrequencyLaw::kLogarithmic;
-  Quantity quantity = Quantity::kAcceleration;
+  /// What stays constant, in place of a law of the level.
+  std::optional<Quantity> constant = {};
 
   /// `share` runs from 0 to 1 over the segment's time.
   Target At(double share) const;

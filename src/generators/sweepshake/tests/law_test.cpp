@@ -124,15 +124,30 @@ TEST(SweepLaw, HoldsTheLevelThroughTheResonanceWithAnUnbrokenSine) {
 }
 
 TEST(SweepLaw, AConstantDisplacementStaysWhatItIsHoweverTheLevelRisesOrFallsWithTheFrequency) {
+  test::RigModule noiseless = test::StandardShaker();
+  noiseless.inputs[0] = test::Loop(0, 1, 0.002);
   const auto gravities = [](double mm, double hz) { return mm * std::pow(2 * std::numbers::pi * hz, 2) / 9806.65; };
-  for (const Direction direction : {Direction::kForward, Direction::kReverse}) {
-    SweepRun run({.bands = {{5, gravities(12, 5)}, {18, gravities(12, 18), 60}}, .direction = direction});
+  const struct {
+    double mm;
+    double first_hz;
+    double last_hz;
+    Direction direction = Direction::kForward;
+    LevelLaw level_law = LevelLaw::kExponential;
+    FrequencyLaw frequency_law = FrequencyLaw::kLogarithmic;
+  } cases[] = {{12, 5, 18},
+               {12, 5, 18, Direction::kReverse},
+               {0.76, 10, 55, Direction::kForward, LevelLaw::kLinear, FrequencyLaw::kLinear}};
+  for (const auto& [mm, first_hz, last_hz, direction, level_law, frequency_law] : cases) {
+    SweepProfileBand first{first_hz, gravities(mm, first_hz)};
+    SweepProfileBand last{last_hz, gravities(mm, last_hz), 60, level_law, frequency_law};
+    first.given = last.given = Quantity::kDisplacement;
+    SweepRun run({.bands = {first, last}, .direction = direction}, noiseless);
     ASSERT_TRUE(run.UntilLevel());
     double judged_s = run.stand.Now();
     ASSERT_TRUE(run.UntilEnd(62)) << run.stand.Events().back().entry.text.toStdString();
     for (; judged_s < run.stand.Now() - 0.5; judged_s += 0.5) {
       const std::vector<float> table = run.stand.InputBetween(0, judged_s, judged_s + 0.5);
-      EXPECT_NEAR(PeakOf(table) / gravities(1, FrequencyOf(table)), 12, 0.3) << judged_s;
+      EXPECT_NEAR(PeakOf(table) / gravities(mm, FrequencyOf(table)), 1, 0.025) << judged_s;
     }
   }
 }
