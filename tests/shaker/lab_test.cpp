@@ -85,6 +85,7 @@ TEST_P(Laboratory, NothingThatHappensInItRaisesOrEndsARunningTest) {
   ASSERT_TRUE(ReachesLevel());
 
   regulator::Settings settings;
+  settings.output_channel = 1;
   settings.set_value = 1000;
   test::WriteFile(pathctl::ConfigPath("regul1.cfg"), frame::ToBytes(settings));
   std::optional<test::RemoteWindow> recorder, regulator;

@@ -15,7 +15,6 @@ class DacOutput final : public Output {
   DacOutput(dataport::CDataportCtrl& port, int channel) : port_(port), channel_(channel) {}
   ~DacOutput() override { port_.RemChanDac(channel_); }
 
-  int Channel() const override { return channel_; }
   bool HasPlayedOn() override {
     const std::optional<double> time_s = OutputTime();
     if (!time_s) return false;
@@ -103,25 +102,13 @@ class DacOutput final : public Output {
   std::vector<float> block_;
 };
 
-std::optional<int> FindFreeDacChannel(const dataport::CDataportCtrl& port, int wanted) {
-  const int count = port.MaxQuanChanDac();
-  wanted = std::min(wanted, count - 1);
-  if (wanted >= 0 && port.IsFreeChanDac(wanted) == 0) return wanted;
-  for (int channel = 0; channel < count; ++channel) {
-    if (port.IsFreeChanDac(channel) == 0) return channel;
-  }
-  return std::nullopt;
-}
-
 }  // namespace
 
 std::unique_ptr<Output> OpenDacOutput(dataport::CDataportCtrl& port, const Settings& settings) {
-  const std::optional<int> channel = FindFreeDacChannel(port, settings.output_channel);
-  if (!channel) return nullptr;
-  auto output = std::make_unique<DacOutput>(port, *channel);
-  Settings taken = settings;
-  taken.output_channel = *channel;
-  if (port.SetChanDac(*channel) != dataport::Code::kOk || !output->Adopt(taken)) return nullptr;
+  const int channel = settings.output_channel;
+  if (port.IsFreeChanDac(channel) != 0) return nullptr;
+  auto output = std::make_unique<DacOutput>(port, channel);
+  if (port.SetChanDac(channel) != dataport::Code::kOk || !output->Adopt(settings)) return nullptr;
   return output;
 }
 

@@ -172,8 +172,6 @@ class DigitalOutput final : public Output {
     calls_.Add([&calls = calls_, output = switch_] { calls.Repeat([&] { return output->SwitchOff(); }); });
   }
 
-  int Channel() const override { return channel_; }
-
   bool Adopt(const Settings& settings) override {
     const bool is_same = settings.output_kind() == kind_ && settings.output_channel == channel_;
     if (!is_same || !switch_->IsStillFirst()) return false;

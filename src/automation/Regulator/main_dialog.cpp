@@ -156,12 +156,13 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
 }
 
 void MainDialog::ConnectOutput(bool tell) {
-  if (const std::optional<int> channel = worker_.Configure(settings(), input_.Ref(), channels())) {
-    return EditWithoutApply([&](Settings& s) { s.output_channel = *channel; });
-  }
+  if (worker_.Configure(settings(), input_.Ref(), channels())) return;
   if (tell || regulate_->isChecked()) {
-    ShowErrorLater((settings().output_digital ? "Цифровой выход недоступен." : "Нет свободного канала ЦАП.") +
-                   QString(" Регулирование выключено"));
+    const int output = settings().output_channel;
+    const char* trouble = port().IsFreeChanDac(output) > 0 ? "занят другой программой" : "недоступен";
+    ShowErrorLater((settings().output_digital ? "Цифровой выход недоступен."
+                                              : QString("Генератор %1 %2.").arg(output + 1).arg(trouble)) +
+                   " Регулирование выключено");
   }
   SwitchRegulation(false);
 }

@@ -15,11 +15,10 @@ using server::HostCalls;
 /// For a digital one that holds as soon as the modules' host has done its calls.
 class Output {
  public:
-  /// Null when there is no such output, or no free one. In place of a busy DAC output it takes the first free one.
+  /// Null when there is no such output, or another program drives it.
   static std::unique_ptr<Output> Open(HostCalls& calls, dataport::CDataportCtrl& port, const Settings& settings);
   virtual ~Output() = default;
 
-  virtual int Channel() const = 0;
   /// Whether it has played on since the last call. False also while the modules' host stands still.
   virtual bool HasPlayedOn() { return true; }
   /// Takes new settings over. False when they ask for another output, or this one is gone.

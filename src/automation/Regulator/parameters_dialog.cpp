@@ -157,7 +157,6 @@ QComboBox* ParametersDialog::NewOutputList() {
         list->clear();
         list->addItems(items);
       }
-      if (count > 0) settings_.output_channel = std::min(settings_.output_channel, count - 1);
       list->setCurrentIndex(settings_.output_channel);
     };
     switch (settings_.output_kind()) {

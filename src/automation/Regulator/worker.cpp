@@ -18,12 +18,12 @@ constexpr Seconds kLongestBreak{5};
 Worker::Worker(dataport::CDataportCtrl& port, Handlers handlers)
     : CCustomThreadDataport(port), handlers_(std::move(handlers)) {}
 
-std::optional<int> Worker::Configure(const Settings& settings, const dataport::ChannelRef& input,
-                                     const frame::ChannelList& channels) {
+bool Worker::Configure(const Settings& settings, const dataport::ChannelRef& input,
+                       const frame::ChannelList& channels) {
   const Hold hold(*this);
   const automation::Source before = input_;
-  const bool wants_same_output =
-      output_ && settings.output_kind() == settings_.output_kind() && settings.output_channel == output_->Channel();
+  const bool wants_same_output = output_ && settings.output_kind() == settings_.output_kind() &&
+                                 settings.output_channel == settings_.output_channel;
   settings_ = settings;
   const frame::ChannelInfo& channel = channels[settings.input_channel];
   const bool is_listed = channel.id == settings.input_channel_id;
@@ -44,7 +44,7 @@ std::optional<int> Worker::Configure(const Settings& settings, const dataport::C
     SetTime(now_s);
   }
   Resume();
-  return output_ ? std::optional(output_->Channel()) : std::nullopt;
+  return output_ != nullptr;
 }
 
 void Worker::SetProfile(Profile profile) {

@@ -32,9 +32,8 @@ class Worker : public frame::CCustomThreadDataport {
 
   /// Takes the settings over, with the input that they mean. When they ask for another output, it switches the old one
   /// off and restarts the loop.
-  /// Returns the channel that is driven; empty when no output could be had.
-  std::optional<int> Configure(const Settings& settings, const dataport::ChannelRef& input,
-                               const frame::ChannelList& channels);
+  /// False when the output could not be had.
+  bool Configure(const Settings& settings, const dataport::ChannelRef& input, const frame::ChannelList& channels);
   void SetProfile(Profile profile);
   void SwitchRegulation(bool is_on);
   /// Begins the profile and the PID law anew, at the input's present time.

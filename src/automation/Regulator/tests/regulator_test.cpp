@@ -685,24 +685,30 @@ TEST(Regulator, TakesTheStepsOfASlowInputOnlyOnce) {
   EXPECT_LT(steps, 100) << "15 s have 75";
 }
 
-TEST(Regulator, TakesAnotherDacOutputWhenItsOwnIsBusyAndDrivesNothingWhenAllAre) {
-  const Rig rig({.type = 6, .inputs = {Dc(0)}, .dac_outputs = 2});
+TEST(Regulator, DrivesOnlyTheChosenDacOutputAlsoWhenAnotherProgramHasThat) {
+  const RigModule module{.type = 6, .inputs = {Dc(0)}, .dac_outputs = 2, .trace = ScratchPath("trace")};
+  const Rig rig(module);
+  const Trace trace(module);
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
-  RunningDialog<MainDialog> first;
-  EXPECT_EQ(first.settings().output_channel, 1);
 
-  std::optional<RunningDialog<MainDialog>> second;
-  const auto expect_complaint = [](QWidget& box) { EXPECT_TRUE(TextOf(box).startsWith("Нет свободного канала ЦАП")); };
-  ASSERT_TRUE(InModalDialog([&] { second.emplace(); }, expect_complaint));
-  auto& button = Control<QPushButton>(*second, "regulate");
-  ASSERT_TRUE(InModalDialog([&] { Click(button); }, expect_complaint));
-  EXPECT_FALSE(button.isChecked());
-  EXPECT_EQ(second->settings().output_channel, 0);
+  std::optional<RunningDialog<MainDialog>> window;
+  const auto expect_complaint = [](QWidget& box) {
+    EXPECT_EQ(TextOf(box), "Генератор 1 занят другой программой. Регулирование выключено");
+  };
+  EXPECT_TRUE(InModalDialog([&] { window.emplace(); }, expect_complaint));
+  window->Edit([](Settings& s) { s.set_value = 1000; });
+  auto& button = Control<QPushButton>(*window, "regulate");
+  const double start_s = TraceClock();
+  EXPECT_TRUE(InModalDialog([&] { Click(button); }, expect_complaint));
+  EXPECT_EQ(TextOf(button), "Включить");
+  RunEventsFor(std::chrono::seconds(2));
+  EXPECT_EQ(trace.OutputBetween(1, start_s, TraceClock()).Peak(), 0);
+  EXPECT_EQ(window->settings().output_channel, 0);
 
   generator.DisconnectDac(0);
   Click(button);
-  EXPECT_EQ(TextOf(button), "Выключить");
+  EXPECT_TRUE(WaitFor([&] { return trace.OutputBetween(0, start_s, TraceClock()).Peak() > 3.2; }));
 }
 
 TEST(Regulator, FollowsAProfileThatIsNamedByACommand) {
