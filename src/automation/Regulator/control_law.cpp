@@ -21,13 +21,11 @@ Drive ControlLaw::StepTwoPosition(const Settings& settings, double error) {
   if (std::abs(error) > settings.tolerance) relay_ = error < 0;
   const bool is_on = relay_.value_or(false);
   const double level = is_on ? settings.out_max : settings.out_min;
-  const double duty = (is_on ? settings.duty_max : settings.duty_min) / 100;
   return {.line_high = is_on,
           .level = relay_ ? level : 0,
           .sine_peak = level,
-          .wave_duty = duty,
+          .duty = (is_on ? settings.duty_max : settings.duty_min) / 100,
           .wave_ends_high = !is_on,
-          .pwm_duty = duty,
           .lamp = is_on,
           .shown_share = ShareOf(level / 2, settings.out_max)};
 }
@@ -44,14 +42,12 @@ Drive ControlLaw::StepPid(const Settings& settings, double error) {
   pid_ = {output, smoothed, change};
 
   const double share_of_range = ShareOf(output - settings.out_min, settings.out_max - settings.out_min);
-  const double share = ShareOf(output, settings.out_max);
   const bool is_plain_level = !settings.output_digital && !settings.pwm && !settings.amplitude_modulation;
   return {.level = output,
           .sine_peak = output,
-          .wave_duty = std::lerp(double{settings.duty_min}, double{settings.duty_max}, share_of_range) / 100,
-          .pwm_duty = std::clamp(share, 0.0, 1.0),
+          .duty = std::lerp(double{settings.duty_min}, double{settings.duty_max}, share_of_range) / 100,
           .lamp = is_plain_level && smoothed < 0,
-          .shown_share = share};
+          .shown_share = ShareOf(output, settings.out_max)};
 }
 
 }  // namespace qelora::regulator

@@ -13,11 +13,10 @@ struct Drive {
   /// Of a plain DAC output, and the peak of a sine; in mV.
   double level = 0;
   double sine_peak = 0;
-  /// The share of its period that a DAC's square wave is high, and whether that is the period's end.
-  double wave_duty = 0;
+  /// The share of its period that a DAC's square wave is high, or a module's PWM channel on.
+  double duty = 0;
+  /// Whether that of the wave is the period's end.
   bool wave_ends_high = false;
-  /// The share of its period that a module's PWM channel is on.
-  double pwm_duty = 0;
 
   /// For the window: the lamp, and the output as a share of its highest level.
   bool lamp = false;

@@ -15,9 +15,7 @@ double Limited(double value, double lowest, double highest) {
 
 Drive Limited(Drive drive, const Settings& settings) {
   for (double* level : {&drive.level, &drive.sine_peak}) *level = Limited(*level, settings.out_min, settings.out_max);
-  const double duty_min = settings.duty_min / 100, duty_max = settings.duty_max / 100;
-  drive.wave_duty = Limited(drive.wave_duty, duty_min, duty_max);
-  if (!settings.pid_mode) drive.pwm_duty = Limited(drive.pwm_duty, duty_min, duty_max);
+  drive.duty = Limited(drive.duty, settings.duty_min / 100, settings.duty_max / 100);
   return drive;
 }
 

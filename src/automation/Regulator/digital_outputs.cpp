@@ -126,7 +126,7 @@ class PwmChannel final : public Switch {
     if (!IsStillFirst() || server::CallModule(module_, qxadc::AdcGetInfo, &block) != qxadc::kOk) {
       return void(SwitchOff());
     }
-    const auto duty = static_cast<int>(drive.pwm_duty * block.pwm.period + rounding_);
+    const auto duty = static_cast<int>(drive.duty * block.pwm.period + rounding_);
     if (is_running_ == true && duty == duty_) return;
     duty_ = duty;
     // The duty first, or the channel would start with an old one.

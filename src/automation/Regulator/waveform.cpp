@@ -17,7 +17,7 @@ void Waveform::Render(const Settings& settings, const Drive& drive, double rate_
   };
   if (settings.pwm) {
     render([&](double phase) -> double {
-      const bool is_high = drive.wave_ends_high ? phase >= 1 - drive.wave_duty : phase < drive.wave_duty;
+      const bool is_high = drive.wave_ends_high ? phase >= 1 - drive.duty : phase < drive.duty;
       return is_high ? settings.out_max : settings.out_min;
     });
   } else if (settings.amplitude_modulation) {

@@ -66,12 +66,10 @@ TEST(ControlLaw, TheIntegralDoesNotWindUpAndDutiesStayNumbers) {
   settings.duty_max = 60;
   ControlLaw law;
   for (int step = 0; step < 1000; ++step) law.Step(settings, 0, 1);
-  EXPECT_DOUBLE_EQ(law.Step(settings, 0, 1).wave_duty, 0.6);
+  EXPECT_DOUBLE_EQ(law.Step(settings, 0, 1).duty, 0.6);
   EXPECT_LT(law.Step(settings, 2, 1).level, 3300);
   settings.out_max = 0;
-  const Drive drive = law.Step(settings, 0, 1);
-  EXPECT_EQ(drive.pwm_duty, 0);
-  EXPECT_DOUBLE_EQ(drive.wave_duty, 0.2);
+  EXPECT_DOUBLE_EQ(law.Step(settings, 0, 1).duty, 0.2);
 }
 
 TEST(ControlLoop, RepeatsTheOutputWithoutAMeasurementAndAfterTenSuchStepsSwitchesItOff) {

@@ -711,6 +711,15 @@ TEST(Regulator, DrivesOnlyTheChosenDacOutputAlsoWhenAnotherProgramHasThat) {
   EXPECT_TRUE(WaitFor([&] { return trace.OutputBetween(0, start_s, TraceClock()).Peak() > 3.2; }));
 }
 
+TEST(Regulator, KeepsAModulesPwmWithinItsDutiesAlsoByThePidLaw) {
+  Bench bench;
+  bench.Send({{kInput, kGround}, {kDigital, 1}, {kPwm, 1}, {kOutput, 1}, {kDutyMax, 30}});
+  bench.Send({{kPid, 1}, {kUseP, 1}, {kUseI, 1}, {kSetValue, 1000}, {kOn, 0}});
+  EXPECT_TRUE(bench.WaitForPort(0, 0.3)) << "the level is the highest";
+  RunEventsFor(std::chrono::seconds(1));
+  for (const PortChange& change : bench.trace.PortChanges()) EXPECT_LE(change.pwm[1], 0.3);
+}
+
 TEST(Regulator, FollowsAProfileThatIsNamedByACommand) {
   Bench bench;
   WriteFile(pathctl::ConfigPath("ramp.pfl"), "2\t500\r\n10\t1500\r\n");
