@@ -40,7 +40,8 @@ StepResult ControlLoop::Step(const Settings& settings, bool is_on, double measur
 
   const bool is_first = steps_ == 0;
   if (is_first) law_.Restart();
-  profile_value_ = profile_.ValueAt(static_cast<double>(steps_++) / kStepsPerSecond);
+  profile_value_ = ProfileValue().value_or(0);
+  ++steps_;
   misses_ = std::isfinite(measured) ? 0 : std::min(misses_ + 1, kMostMisses);
   if (misses_ == 0) {
     drive_ = law_.Step(settings, measured, ResultOf(settings, measured).set_value);

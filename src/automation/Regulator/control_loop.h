@@ -40,6 +40,8 @@ class ControlLoop {
     SwitchOff();
   }
 
+  /// Whether the next step would have no set value, as the profile has ended or is empty.
+  bool HasProfileEnded(const Settings& settings) const { return !settings.hold_level && !ProfileValue(); }
   StepResult Step(const Settings& settings, bool is_on, double measured);
   /// For an input that has stopped: the output is off until the next measurement.
   StepResult LoseInput(const Settings& settings);
@@ -51,6 +53,7 @@ class ControlLoop {
     drive_.reset();
     law_.Restart();
   }
+  std::optional<double> ProfileValue() const { return profile_.ValueAt(static_cast<double>(steps_) / kStepsPerSecond); }
   StepResult ResultOf(const Settings& settings, double measured) const;
 
   Profile profile_;

@@ -189,11 +189,15 @@ void MainDialog::OnCutoff(const Cutoff& reason) {
         return "Открыта или закрыта запись, а входной канал - результат другой программы.";
       case Cutoff::kRecordEnded:
         return "Закрыта запись, из которой был выбран входной канал.";
+      case Cutoff::kProfileEnded:
+        return "Профиль закончился или пуст.";
     }
     return "";
   };
   SwitchRegulation(false);
-  ShowErrorLater(describe() + QString(" Регулирование выключено"));
+  const QString text = describe() + QString(" Регулирование выключено");
+  if (!IsHosted()) ReportMessage(text);  // A box does not tell when that was.
+  ShowErrorLater(text);
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

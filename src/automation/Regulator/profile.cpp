@@ -5,8 +5,8 @@
 
 namespace qelora::regulator {
 
-double Profile::ValueAt(double time_s) const {
-  if (points_.empty()) return 0;
+std::optional<double> Profile::ValueAt(double time_s) const {
+  if (points_.empty()) return std::nullopt;
   double from = points_.front().second;
   if (points_.size() == 1) return from;
   double start_s = 0;
@@ -15,7 +15,7 @@ double Profile::ValueAt(double time_s) const {
     start_s += duration_s;
     from = value;
   }
-  return 0;
+  return std::nullopt;
 }
 
 double Profile::LargestValue() const {

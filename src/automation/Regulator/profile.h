@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -8,12 +9,13 @@
 namespace qelora::regulator {
 
 /// A set value in time. Each point is a duration and the value that is reached at its end, along a straight line; the
-/// first value is held for its duration, and after the last point the set value is 0. A single point holds for ever.
+/// first value is held for its duration. A single point holds for ever.
 class Profile {
  public:
   explicit Profile(std::vector<formats::NumberPair> points = {}) : points_(std::move(points)) {}
 
-  double ValueAt(double time_s) const;
+  /// Empty after the last point.
+  std::optional<double> ValueAt(double time_s) const;
   double LargestValue() const;
 
  private:

@@ -125,6 +125,7 @@ bool Worker::RunStep(Clock::time_point now) {
   last_step_ = Clock::now();
 
   if (is_on_ && HasNewScale()) CutOff(Cutoff::kNewScale);
+  if (is_on_ && loop_.HasProfileEnded(settings_)) CutOff(Cutoff::kProfileEnded);
   const double measured = reading == Reading::kRead ? MeanAfterGap(block_, input_.rate_hz) : NAN;
   if (std::isfinite(measured)) measured_at_ = now;
   const StepResult result = loop_.Step(settings_, is_on_, measured);

@@ -14,7 +14,7 @@
 namespace qelora::regulator {
 
 /// Why regulation has ended by itself.
-enum class Cutoff { kNoMeasurement, kNoOutput, kNewScale, kNewModule, kNewSignals, kRecordEnded };
+enum class Cutoff { kNoMeasurement, kNoOutput, kNewScale, kNewModule, kNewSignals, kRecordEnded, kProfileEnded };
 
 /// Runs the loop: at each step of the input's time it measures, applies the law and writes the output.
 class Worker : public frame::CCustomThreadDataport {

@@ -13,13 +13,14 @@
 namespace qelora::regulator {
 namespace {
 
-TEST(Profile, HoldsItsFirstValueRampsAndEndsWithZero) {
+TEST(Profile, HoldsItsFirstValueRampsAndEnds) {
   const Profile profile({{2, 500}, {10, 1500}, {0, 100}, {1, 300}});
-  for (const auto& [time_s, value] : {std::pair(0.0, 500), {2, 500}, {7, 1000}, {12, 100}, {12.5, 200}, {13, 0}}) {
+  for (const auto& [time_s, value] : {std::pair(0.0, 500), {2, 500}, {7, 1000}, {12, 100}, {12.5, 200}}) {
     EXPECT_EQ(profile.ValueAt(time_s), value) << time_s;
   }
+  EXPECT_EQ(profile.ValueAt(13), std::nullopt);
   EXPECT_EQ(Profile({{1, 7}}).ValueAt(100), 7);
-  EXPECT_EQ(Profile().ValueAt(0), 0);
+  EXPECT_EQ(Profile().ValueAt(0), std::nullopt);
 }
 
 TEST(ControlLaw, TheRelayKeepsItsStateInsideTheBand) {

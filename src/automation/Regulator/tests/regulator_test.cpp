@@ -41,6 +41,7 @@ enum Command {
   kInput = 0,
   kOutput = 1,
   kDigital = 2,
+  kInvert = 3,
   kPid = 4,
   kUseP = 5,
   kUseI = 6,
@@ -718,6 +719,21 @@ TEST(Regulator, KeepsAModulesPwmWithinItsDutiesAlsoByThePidLaw) {
   EXPECT_TRUE(bench.WaitForPort(0, 0.3)) << "the level is the highest";
   RunEventsFor(std::chrono::seconds(1));
   for (const PortChange& change : bench.trace.PortChanges()) EXPECT_LE(change.pwm[1], 0.3);
+}
+
+TEST(Regulator, LeavesACoolerOffAfterTheEndOfItsProfile) {
+  Bench bench;
+  Client client;
+  Sensor room(client, 100, 0);
+  room.reading = 20;
+  bench.SetInput(client.ChannelId(client.WaitForChannel("Sensor")).value());
+  WriteFile(pathctl::ConfigPath("warm.pfl"), "2\t30\r\n1\t30\r\n");
+  bench.program.SetText(kProfile, "warm.pfl");
+  bench.Send({{kInvert, 1}, {kHold, 0}, {kOn, 0}});
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Профиль закончился") == 1; }));
+  RunEventsFor(std::chrono::seconds(2));
+  const double now_s = TraceClock();
+  EXPECT_EQ(bench.trace.OutputBetween(0, now_s - 5, now_s).Peak(), 0) << "0° would ask for full cooling";
 }
 
 TEST(Regulator, FollowsAProfileThatIsNamedByACommand) {
