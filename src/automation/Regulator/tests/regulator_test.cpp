@@ -16,6 +16,7 @@
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/client/live_publisher.h"
+#include "support/desktop.h"
 #include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
@@ -24,6 +25,7 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
+#include "support/remote/remote_window.h"
 #include "support/suspend.h"
 #include "support/trace.h"
 #include "support/wait.h"
@@ -734,6 +736,31 @@ TEST(Regulator, LeavesACoolerOffAfterTheEndOfItsProfile) {
   RunEventsFor(std::chrono::seconds(2));
   const double now_s = TraceClock();
   EXPECT_EQ(bench.trace.OutputBetween(0, now_s - 5, now_s).Peak(), 0) << "0° would ask for full cooling";
+}
+
+TEST(Regulator, ALimitThatIsTypedWithItsUnitDoesNotLeaveTheOldOneInForceUnnoticed) {
+  const RigModule module{.inputs = {Dc(0)}, .dac_outputs = 1, .trace = ScratchPath("trace")};
+  const Rig rig(module);
+  Settings settings;
+  settings.set_value = 1000;
+  WriteFile(pathctl::ConfigPath("regul1.cfg"), frame::ToBytes(settings));
+  const Desktop desktop;
+  RemoteWindow window("Regulator");
+  window.Press("parameters");
+  const auto apply = [&](const QString& limit) {
+    desktop.Click(window.PlaceOf("out_max"));
+    window.Type("out_max", limit);
+    desktop.Click(window.PlaceOf("apply"));
+  };
+  apply("500 mV");
+  EXPECT_TRUE(window.WaitForText("qt_msgbox_label", "Недопустимое значение: 500 mV"));
+  window.Press("OK");
+  apply("500");
+  window.Press("Включить");
+  const auto peak = [trace = Trace(module)] { return trace.OutputBetween(0, TraceClock() - 1, TraceClock()).Peak(); };
+  EXPECT_TRUE(WaitFor([&] { return peak() > 0; }));
+  RunEventsFor(std::chrono::seconds(1));
+  EXPECT_NEAR(peak(), 0.5, 0.01);
 }
 
 TEST(Regulator, FollowsAProfileThatIsNamedByACommand) {
