@@ -113,8 +113,10 @@ void MainDialog::SwitchOutputs() {
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
   if (worker_) return;
-  worker_.emplace(Worker::Handlers{.on_found = [this](const auto& model) { found_.Post(model); },
-                                   .on_update = [this](const Snapshot& snapshot) { updates_.Post(snapshot); }});
+  worker_.emplace(Worker::Handlers{
+      .on_found = [this](const auto& model) { found_.Post(model); },
+      .on_update = [this](const Snapshot& snapshot) { updates_.Post(snapshot); },
+      .on_save_failed = [this] { QMetaObject::invokeMethod(this, [this] { ShowSaveError(StateFilePath()); }); }});
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

@@ -37,6 +37,8 @@ struct PsuState {
   std::int32_t beep = 0;
   std::int32_t flag10 = 0;
   Values limits = {};
+
+  bool operator==(const PsuState&) const = default;
 };
 static_assert(sizeof(PsuState) == 52);
 static_assert(offsetof(PsuState, outputs) == 16 && offsetof(PsuState, limits) == 36);

@@ -1,5 +1,8 @@
 #include "measurements/psucontrol/worker.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "measurements/psucontrol/guardian.h"
 #include "platform/waiting.h"
 
@@ -45,16 +48,9 @@ std::optional<PsuState> Worker::Finish() {
   thread_ = {};
 
   if (!was_restored) return std::nullopt;
-  known_.state.outputs = were_on;
-  // A slow supply may not have come to these yet.
-  const auto keep_owed = [this]<typename Field>(Setting setting, Field& field) {
-    if (const std::optional<float> owed = wishes_.OwedNextTime(setting))
-      field = Field{static_cast<std::int32_t>(*owed)};
-  };
-  keep_owed(Setting::kTracking, known_.state.tracking);
-  keep_owed(Setting::kDigitalSupply, known_.state.digital_supply);
-  keep_owed(Setting::kBeep, known_.state.beep);
-  return known_.state;
+  PsuState last = StateToRestore();
+  last.outputs = were_on;
+  return last;
 }
 
 void Worker::Run(const std::stop_token& stop) {
@@ -83,6 +79,7 @@ void Worker::Drive(const std::stop_token& stop) {
   }
   Restore(stored);
   Report(device);
+  Save();
   handlers_.on_found(model);
 
   // What ends the thread without a word ends the process, and then it is the guardian's turn.
@@ -143,7 +140,10 @@ bool Worker::SendWishes(PsuDevice& device) {
     Report(device);
     lock.lock();
   }
-  return is_last_round_ && !wishes_.OwedOutputs();
+  const bool is_over = is_last_round_ && !wishes_.OwedOutputs();
+  lock.unlock();
+  Save();
+  return is_over;
 }
 
 bool Worker::SwitchOff(PsuDevice& device, platform::SerialLine& line) {
@@ -159,6 +159,29 @@ void Worker::Report(const PsuDevice& device) {
   const Snapshot known = known_;
   lock.unlock();
   handlers_.on_update(known);
+}
+
+PsuState Worker::StateToRestore() const {
+  PsuState state = known_.state;
+  // A slow supply may not have come to these yet.
+  const auto keep_owed = [this]<typename Field>(Setting setting, Field& field) {
+    if (const std::optional<float> owed = wishes_.OwedNextTime(setting))
+      field = Field{static_cast<std::int32_t>(*owed)};
+  };
+  keep_owed(Setting::kTracking, state.tracking);
+  keep_owed(Setting::kDigitalSupply, state.digital_supply);
+  keep_owed(Setting::kBeep, state.beep);
+  return state;
+}
+
+void Worker::Save() {
+  std::unique_lock lock(mutex_);
+  PsuState state = StateToRestore();
+  lock.unlock();
+  state.outputs = 0;
+  // It may change with each poll, and says nothing of outputs that are off.
+  std::ranges::fill(state.limits_current, 0);
+  if (std::exchange(saved_, state) != state && !SaveStateFile(state)) handlers_.on_save_failed();
 }
 
 }  // namespace qelora::psucontrol

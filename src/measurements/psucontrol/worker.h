@@ -23,6 +23,7 @@ class Worker {
     std::function<void(const std::optional<QString>& model)> on_found;
     /// Before `on_found`, and after each poll and each command.
     std::function<void(const Snapshot&)> on_update;
+    std::function<void()> on_save_failed;
   };
 
   explicit Worker(Handlers handlers);
@@ -50,6 +51,10 @@ class Worker {
   /// Also after a stop.
   bool SwitchOff(PsuDevice& device, platform::SerialLine& line);
   void Report(const PsuDevice& device);
+  /// With the mutex held, or without the thread.
+  PsuState StateToRestore() const;
+  /// So the next start finds all as it was set last, and the outputs off, however this one ends.
+  void Save();
 
   const Handlers handlers_;
   std::mutex mutex_;
@@ -62,6 +67,7 @@ class Worker {
   bool has_ended_ = false;
   /// The thread's own until it has been joined.
   bool may_be_on_ = false;
+  std::optional<PsuState> saved_;
   std::jthread thread_;
 };
 

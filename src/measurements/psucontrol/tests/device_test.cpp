@@ -281,7 +281,8 @@ class Line : public testing::Test {
                                          [this](const Snapshot& known) {
                                            const std::lock_guard lock(mutex_);
                                            reports_.push_back(known);
-                                         }});
+                                         },
+                                     .on_save_failed = [] {}});
   }
 
   bool WaitForReadings(const Values& readings) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QAccessible>
+#include <QRegularExpression>
 #include <QTest>
 #include <csignal>
 
@@ -281,6 +282,30 @@ TEST(Psucontrol, ItsOutputsGoOffHoweverTheProgramEnds) {
   }
 }
 
+TEST(Psucontrol, AfterAKillTheNextStartKeepsWhatWasSetLastAndSwitchesNothingOn) {
+  WriteFile(StateFilePath(),
+            frame::ToBytes(PsuState{.digital_supply = DigitalSupply::k5V, .outputs = 1, .limits = {24, 0, 1, 0}}));
+  SimulatedSupply supply("COM1");
+  const Desktop desktop;
+  {
+    RemoteWindow window("psucontrol");
+    ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 1; }));
+    window.Press("digital_3v3");
+    window.Press("limits");
+    window.Enter("voltage1", "4");
+    window.Press("limits");
+    ASSERT_TRUE(WaitFor([&] { return supply.Setting("VSET1") == 4 && supply.Setting("VDD") == 3; }));
+    RunEventsFor(std::chrono::seconds(1));
+    window.process().Kill();
+    ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 0; }));
+  }
+  const qsizetype before = supply.Changes().size();
+  const Process next("psucontrol");
+  ASSERT_TRUE(WaitFor([&] { return supply.Changes().mid(before).contains("ISET2 0.000"); }));
+  RunEventsFor(std::chrono::seconds(1));
+  EXPECT_EQ(supply.Changes().mid(before).filter(QRegularExpression("^(OUT1|VDD|VSET1)")).join('|'), "VDD3|VSET1 4.000");
+}
+
 /// The supply's adapter, which can be unplugged while programs use it.
 class Adapter {
  public:
@@ -350,6 +375,7 @@ TEST(Psucontrol, WhoWatchedOverAKilledProgramLeavesTheSupplyToTheNextOne) {
   unplug();
   // Each is held up just when it would be the first at the port.
   ASSERT_TRUE(Suspend(guardian));
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
   plug_in();
   Process next("psucontrol");
   ASSERT_TRUE(WaitFor([&] { return supply->Setting("OUT") == 1; }));
@@ -403,7 +429,7 @@ TEST(Psucontrol, LeavesALimitThatTheUserHasNotEditedAsTheHostHasSetIt) {
   EXPECT_EQ(supply.Setting("VSET2"), 4);
 }
 
-TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
+TEST(Psucontrol, ObeysAUnitHostAndKeepsWhatThatHasSet) {
   SimulatedSupply supply("COM1");
   HostedProgram program("psucontrol");
   for (const auto& [code, value] :
@@ -415,7 +441,10 @@ TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
             (std::vector<float>{5, -12.5, 0.5, 0.125, 1, 0, 1, 2, 1, 0, 0, 0, 0, 32, -12.5, 0.5, 2}));
   program.Stop();
   EXPECT_EQ(supply.Setting("OUT"), 0);
-  EXPECT_FALSE(QFile::exists(StateFilePath()));
+  EXPECT_EQ(
+      ReadFile(StateFilePath()),
+      frame::ToBytes(PsuState{.tracking = 1, .digital_supply = DigitalSupply::k5V, .limits = {32, -12.5, 0.5, 2}}))
+      << "a window that is opened next switches nothing on by itself";
 }
 
 }  // namespace
