@@ -471,6 +471,7 @@ TEST_F(Recorder, ARecordThatReachesBackOverThreePausesHasEachSampleAtItsTimeForE
 
   recorder.Signal(SIGTERM);
   ASSERT_EQ(recorder.WaitForExit(), 0);
+  EXPECT_EQ(generator.DisconnectDac(0), 0);  // Else the player would ask.
   test::RemoteWindow player("Reader");
   player.Press("play");
   ASSERT_TRUE(WaitFor([&] { return client.PointAllInfo().ReaderCommand == server::PlaybackCommand::kPlaying; }));

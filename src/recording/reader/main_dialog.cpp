@@ -6,11 +6,21 @@
 #include <QMessageBox>
 #include <cmath>
 
+#include "frame/config_file.h"
 #include "platform/text.h"
 #include "recording/common/folder_dialog.h"
 #include "server/pathctl/pathctl.h"
 
 namespace qelora::reader {
+namespace {
+
+bool IsAnyOutputTaken(const dataport::CDataportCtrl& port) {
+  int channel = 0;
+  while (port.IsFreeChanDac(channel) == 0) ++channel;
+  return port.IsFreeChanDac(channel) > 0;
+}
+
+}  // namespace
 
 CReaderDlg::CReaderDlg() : Instrument(kProgram) {
   NameControls();
@@ -18,6 +28,12 @@ CReaderDlg::CReaderDlg() : Instrument(kProgram) {
   ConnectControls();
   SetGraphShown(false);
   ShowState();
+  // The modules stop for a record, and with them a running test.
+  if (start_mode() != frame::StartMode::kNormal || !IsAnyOutputTaken(port())) return;
+  const char* question =
+      "Другая программа занимает выход ЦАП. Запись отключит его и заменит сигналы датчиков во всех программах.\n"
+      "Открыть запись?";
+  if (!frame::Confirm(this, windowTitle(), question)) RequestClose();
 }
 
 void CReaderDlg::OnApplyParameters(const ReaderSettings& /*previous*/, frame::SettingsSource source) {

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstring>
 
+#include "dsp/statistics.h"
 #include "platform/bytes.h"
 #include "platform/text.h"
 #include "recording/reader/settings.h"
@@ -16,7 +17,9 @@
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/scenario.h"
+#include "support/remote/remote_window.h"
 #include "support/rig.h"
+#include "support/trace.h"
 
 // Channel time stands still under a stopped player, so the scenario must not wait for it.
 QELORA_INSTRUMENT_SCENARIO(Reader, .settings_file = "reader.cfg", .block_size = 616, .copy_data_code = 3,
@@ -123,6 +126,40 @@ for n in (1, 2): channel(n, 'ramp\nFRQ 100\nFORMAT f2\nDATE 03-03-2013\nSTART 1:
   reader.PlayOrPause();
   EXPECT_TRUE(WaitFor([&] { return client.NumFileUsed(0) == 0 && client.Commentary(0) == "day/later"; }));
   client.WaitUntil(0, 1);
+}
+
+TEST(Reader, AsksBeforeItCutsOffAnotherProgramsOutputUnlessThePanelStartsIt) {
+  const test::RigModule module{.inputs = {test::Dc(0)}, .dac_outputs = 1, .trace = test::ScratchPath("trace")};
+  const test::Rig rig(module);
+  StoreFolder(MakeDatedRecord("own", " 1:00:00.000"));
+  constexpr int kSetValue = 17, kOn = 255;
+  test::HostedProgram regulator("Regulator");
+  regulator.SetParam(kSetValue, 1000);
+  regulator.SetParam(kOn, 0);
+  const auto least_volts = [trace = test::Trace(module)](double from_s, double to_s) {
+    return dsp::MinMax(trace.OutputBetween(0, from_s, to_s).volts).min;
+  };
+  const auto is_driven = [&] { return least_volts(test::TraceClock() - 0.5, test::TraceClock()) > 3.2; };
+  ASSERT_TRUE(WaitFor(is_driven));
+
+  const test::Desktop desktop;
+  const double start_s = test::TraceClock();
+  test::RemoteWindow refused("Reader");
+  refused.Press("Отмена");
+  EXPECT_EQ(refused.process().WaitForExit(), 0);
+  test::RunEventsFor(std::chrono::seconds(2));
+  EXPECT_GT(least_volts(start_s, test::TraceClock()), 3.2);
+
+  test::Client client;
+  {
+    test::RemoteWindow agreed("Reader");
+    agreed.Press("OK");
+    client.WaitForChannel("own");
+  }
+  client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  client.WaitForNoChannel("own");
+  const Process from_panel("Reader", {"-qx"});
+  EXPECT_TRUE(WaitFor([&] { return client.PointAllInfo().ReaderMode == server::PlaybackMode::kPlayback; }));
 }
 
 TEST(Reader, NarrowspecShowsTheRecordedToneWithItsChannelsCorrection) {
