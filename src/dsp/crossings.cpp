@@ -1,5 +1,6 @@
 #include "dsp/crossings.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -72,6 +73,12 @@ std::optional<Cycles> CountCycles(std::span<const float> block, const Thresholds
   }
   if (edges < 2) return std::nullopt;
   return Cycles{edges - 1, first, last};
+}
+
+bool MayGoOn(std::span<const float> block, const Thresholds& thresholds, double cycles_per_sample) {
+  if (block.empty() || cycles_per_sample * static_cast<double>(block.size()) >= 2) return false;
+  Comparator comparator = Comparator::StartingAt(block.front(), thresholds);
+  return std::ranges::any_of(block, [&](float sample) { return comparator.Take(sample) == Edge::kRising; });
 }
 
 std::optional<Cycles> CountCycles(std::span<const float> block) {

@@ -73,6 +73,9 @@ struct Cycles {
 /// Empty when the block has fewer than two such edges. Its first sample is never an edge.
 std::optional<Cycles> CountCycles(std::span<const float> block, const Thresholds& thresholds,
                                   Edge edge = Edge::kRising);
+/// Whether a block with fewer than two rising edges may go on with a signal of so many periods a sample: it has one,
+/// and no room for two periods.
+bool MayGoOn(std::span<const float> block, const Thresholds& thresholds, double cycles_per_sample = 0);
 /// By rising edges through the middle of the block's own swing.
 std::optional<Cycles> CountCycles(std::span<const float> block);
 

@@ -5,11 +5,13 @@
 
 namespace qelora::freqgauge {
 
-Reading MeasureFrequency(std::span<const float> block, double rate_hz, float max_level, float min_level) {
+Reading MeasureFrequency(std::span<const float> block, double rate_hz, float max_level, float min_level,
+                         const Reading& previous) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
   if (!dsp::PassesNoiseGate(extremes, max_level, min_level)) return {};
-  const auto cycles = dsp::CountCycles(block, dsp::Thresholds::ForSwing(extremes));
-  if (!cycles) return {};
+  const auto thresholds = dsp::Thresholds::ForSwing(extremes);
+  const auto cycles = dsp::CountCycles(block, thresholds);
+  if (!cycles) return dsp::MayGoOn(block, thresholds, previous.frequency_hz / rate_hz) ? previous : Reading{};
   const double frequency_hz = cycles->PerSample() * rate_hz;
   return {.frequency_hz = frequency_hz, .period_ms = 1000 / frequency_hz};
 }

@@ -1,17 +1,22 @@
 #pragma once
 
+#include <limits>
 #include <span>
 
 namespace qelora::freqgauge {
 
-/// Both are 0 when there is no result.
+/// Both are 0 when there is no oscillation.
 struct Reading {
   double frequency_hz = 0;
   double period_ms = 0;
 };
+/// Before anything is known of a signal.
+inline constexpr Reading kUnknown{std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN()};
 
-/// The mean frequency between a block's first and last rising crossing of its centre line. There is no result when the
-/// block holds less than one whole period, or no more than the noise of a channel with these levels.
-Reading MeasureFrequency(std::span<const float> block, double rate_hz, float max_level, float min_level);
+/// The mean frequency between a block's first and last rising crossing of its centre line. With one crossing the
+/// previous reading stands, unless its periods are too short for that. It is 0 without any, or when the block holds no
+/// more than the noise of a channel with these levels.
+Reading MeasureFrequency(std::span<const float> block, double rate_hz, float max_level, float min_level,
+                         const Reading& previous);
 
 }  // namespace qelora::freqgauge

@@ -1,5 +1,7 @@
 #include "measurements/freqgauge/main_dialog.h"
 
+#include <cmath>
+
 namespace qelora::freqgauge {
 namespace {
 
@@ -65,14 +67,16 @@ void MainDialog::OnServerModify(int reason) {
 
 Reading MainDialog::Measure(frame::Block& block) {
   const frame::ChannelLevels levels = block.levels[0];
-  const Reading reading = MeasureFrequency(block.samples[0], block.shape.rate_hz, levels.max, levels.min);
-  published_.PutConstant(block, reading.frequency_hz);
-  return reading;
+  if (!block.continues) last_ = kUnknown;
+  last_ = MeasureFrequency(block.samples[0], block.shape.rate_hz, levels.max, levels.min, last_);
+  published_.PutConstant(block, last_.frequency_hz);
+  return last_;
 }
 
 void MainDialog::ShowReading(const Reading& reading) {
-  ShowValues(reading);
   unit().SendResult(reading.frequency_hz);
+  if (std::isnan(reading.frequency_hz)) return ClearReading();
+  ShowValues(reading);
 }
 
 void MainDialog::ClearReading() {

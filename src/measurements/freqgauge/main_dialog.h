@@ -31,6 +31,7 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   measurements::ChannelBox* channel_;
   measurements::AveragingButtons* averaging_;
 
+  Reading last_;  ///< The reader's own.
   frame::ResultChannel published_{port()};
   frame::Digits digits_;
   /// Runs while the server's list of channels is still changing.

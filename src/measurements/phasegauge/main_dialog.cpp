@@ -1,6 +1,7 @@
 #include "measurements/phasegauge/main_dialog.h"
 
 #include <cmath>
+#include <limits>
 
 #include "platform/numbers.h"
 
@@ -77,14 +78,16 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 Phase MainDialog::Measure(frame::Block& block) {
-  const Phase phase = engine_.Measure(block.samples[0], block.samples[1]);
-  published_.PutConstant(block, phase.Degrees());
-  return phase;
+  if (!block.continues) last_ = {std::numeric_limits<double>::quiet_NaN()};
+  last_ = engine_.Measure(block.samples[0], block.samples[1], last_);
+  published_.PutConstant(block, last_.Degrees());
+  return last_;
 }
 
 void MainDialog::ShowReading(const Phase& phase) {
-  ShowValues(phase);
   unit().SendResult(host_wants_radians_ ? phase.radians : phase.Degrees());
+  if (std::isnan(phase.radians)) return ClearReading();
+  ShowValues(phase);
 }
 
 void MainDialog::ClearReading() {

@@ -30,6 +30,7 @@ class MainDialog : public measurements::Meter<Settings, Phase> {
   measurements::AveragingButtons* averaging_;
 
   PhaseMeter engine_;
+  Phase last_;  ///< The reader's own.
   frame::ResultChannel published_{port()};
   bool host_wants_radians_ = false;
 };

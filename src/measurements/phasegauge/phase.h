@@ -16,9 +16,9 @@ struct Phase {
 
 class PhaseMeter {
  public:
-  /// The shift between two blocks of the same time and length, at the frequency of the reference. It is 0 when the
-  /// reference holds less than one whole period.
-  Phase Measure(std::span<const float> reference, std::span<const float> measured);
+  /// The shift between two blocks of the same time and length, at the frequency of the reference. When that has one
+  /// rising crossing the previous reading stands, and without any it is 0.
+  Phase Measure(std::span<const float> reference, std::span<const float> measured, Phase previous);
 
  private:
   dsp::QuadratureDetector detector_;

@@ -1,6 +1,8 @@
 #include "measurements/selgauge/main_dialog.h"
 
 #include <QFormLayout>
+#include <cmath>
+#include <limits>
 
 #include "frame/value_format.h"
 #include "measurements/common/rounding.h"
@@ -84,13 +86,18 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 Reading MainDialog::Measure(frame::Block& block) {
-  if (settings().automatic) return engine_.MeasureFundamental(block.samples[0], block.shape.rate_hz);
-  return engine_.MeasureAt({settings().centre_hz, settings().band_hz}, block.samples[0], block.shape.rate_hz);
+  const std::span<const float> samples = block.samples[0];
+  if (!block.continues) last_ = {.rms = std::numeric_limits<double>::quiet_NaN()};
+  last_ = settings().automatic
+              ? engine_.MeasureFundamental(samples, block.shape.rate_hz, last_)
+              : engine_.MeasureAt({settings().centre_hz, settings().band_hz}, samples, block.shape.rate_hz);
+  return last_;
 }
 
 void MainDialog::ShowReading(const Reading& reading) {
-  ShowValues(reading);
   unit().SendResult(reading.rms);
+  if (std::isnan(reading.rms)) return ClearReading();
+  ShowValues(reading);
   if (!settings().automatic) return;
   found_ = reading.tuning;
   ShowTuning(reading.tuning);

@@ -39,6 +39,7 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   activex::CEntryboxCtrl* band_ = new activex::CEntryboxCtrl;
 
   SelectiveVoltmeter engine_;
+  Reading last_;  ///< The reader's own.
   /// What the automatic tuning has found since it was switched on; the boxes show it rounded.
   std::optional<Tuning> found_;
 };

@@ -32,11 +32,14 @@ double RmsWithoutImage(const dsp::Component& component, double radians, std::siz
 
 }  // namespace
 
-Reading SelectiveVoltmeter::MeasureFundamental(std::span<const float> block, double rate_hz) {
+Reading SelectiveVoltmeter::MeasureFundamental(std::span<const float> block, double rate_hz, const Reading& previous) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
   const auto thresholds = dsp::Thresholds::ForSwing(extremes, dsp::Mean(block));
   const auto cycles = dsp::CountCycles(block, thresholds);
-  if (!cycles) return {.peak = extremes.Peak()};
+  if (!cycles) {
+    const Reading reading = dsp::MayGoOn(block, thresholds, previous.tuning.centre_hz / rate_hz) ? previous : Reading{};
+    return {.rms = reading.rms, .peak = extremes.Peak(), .tuning = reading.tuning};
+  }
   const auto lead = [&](std::size_t edge) {
     return LeadOfCrossing(block, edge, thresholds.upper, thresholds.Centre(),
                           2 * std::numbers::pi * cycles->PerSample());

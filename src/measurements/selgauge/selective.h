@@ -23,8 +23,9 @@ struct Reading {
 
 class SelectiveVoltmeter {
  public:
-  /// Tunes to the fundamental, over all its whole periods. Without one, only the peak is not 0.
-  Reading MeasureFundamental(std::span<const float> block, double rate_hz);
+  /// Tunes to the fundamental, over all its whole periods. With one rising crossing of the mean all but the peak stay
+  /// as in the previous reading, and without any they are 0.
+  Reading MeasureFundamental(std::span<const float> block, double rate_hz, const Reading& previous);
 
   /// Over the start of the block, or over all of it when the band is 0 or too narrow for it. The RMS value is 0 when
   /// the centre is 0 or the band is wider than the rate.

@@ -24,13 +24,15 @@ using namespace test;
 QELORA_INSTRUMENT_SCENARIO(freqgauge, .settings_file = "fqg01.cfg", .block_size = 616, .copy_data_code = 3,
                            .family = frame::Family::kOlder, .probe = {604, 2});
 
-TEST(Frequency, IsZeroForNoiseAndForLessThanAPeriod) {
-  EXPECT_NEAR(MeasureFrequency(test::SineBlock(1000, 0.01, 0.007), 5000, 10, 0.001).period_ms, 20, 1e-9);
-  for (const std::vector<float>& block : {test::SineBlock(1000, 0.01, 0.006), test::SineBlock(1000, 0.001, 1)}) {
-    const Reading reading = MeasureFrequency(block, 5000, 10, 0.001);
-    EXPECT_EQ(reading.frequency_hz, 0);
-    EXPECT_EQ(reading.period_ms, 0);
-  }
+TEST(Frequency, StaysWithOneCrossingAndIsZeroForNoneAndForNoise) {
+  const auto period_ms = [](const std::vector<float>& block, double previous_ms = 250) {
+    return MeasureFrequency(block, 5000, 10, 0.001, {1000 / previous_ms, previous_ms}).period_ms;
+  };
+  EXPECT_NEAR(period_ms(test::SineBlock(1000, 0.01, 0.007)), 20, 1e-9);
+  EXPECT_EQ(period_ms(test::SineBlock(1000, 0.01, 0.006)), 0);
+  EXPECT_EQ(period_ms(test::SineBlock(1000, 0.001, 1)), 250);
+  EXPECT_EQ(period_ms(test::SineBlock(1000, 0.001, 1), 20), 0) << "It would have had more crossings.";
+  EXPECT_EQ(period_ms(test::SineBlock(1000, 0.0005, 1, 90)), 0);
 }
 
 class Freqgauge : public testing::Test {
@@ -195,6 +197,14 @@ TEST_F(Freqgauge, ObeysAUnitHost) {
   meter.SetParam(1, 3);  // ignored: else the next results would take minutes
   meter.SetParam(0, 1);
   for (int result = 0; result < 15; ++result) ASSERT_TRUE(meter.WaitForValue(50, 1e-3));
+}
+
+TEST(FreqgaugeAlone, ReadsFiveHertzFromBlocksOfOneAndAHalfPeriods) {
+  const Rig rig(RigModule{.inputs = {Sine(5, 1)}});
+  HostedProgram meter("freqgauge");
+  meter.SetParam(1, 0);
+  ASSERT_TRUE(meter.WaitForValue(5, 0.01));
+  for (int result = 0; result < 20; ++result) EXPECT_NEAR(meter.NextResult().at(0), 5, 0.01);
 }
 
 }  // namespace

@@ -131,6 +131,14 @@ TEST_F(Phasegauge, ComparesNothingAcrossAPauseOfTheModules) {
   }
 }
 
+TEST(PhasegaugeAlone, ReadsFiveHertzFromBlocksOfOneAndAHalfPeriods) {
+  const Rig rig(RigModule{.inputs = {Sine(5, 1), Sine(5, 1, -30)}});
+  HostedProgram meter("phasegauge");
+  for (const int code : {1, 2}) meter.SetParam(code, 2 - code);
+  ASSERT_TRUE(meter.WaitForValue(30, 0.1));
+  for (int result = 0; result < 20; ++result) EXPECT_NEAR(meter.NextResult().at(0), 30, 0.1);
+}
+
 TEST_F(Phasegauge, ObeysAUnitHost) {
   HostedProgram meter("phasegauge");
   meter.SetParam(2, 0);

@@ -45,9 +45,9 @@ TEST(SelectiveVoltmeter, CountsShortPulsesAboutTheirMeanAndAConstantNotAtAll) {
   for (int k = 5; k < 100; k += 10) pulses[k] = k % 20 == 5 ? 10 : 5;
   for (int k = 6; k < 100; k += 10) pulses[k] = -3;
   SelectiveVoltmeter meter;
-  EXPECT_DOUBLE_EQ(meter.MeasureFundamental(pulses, 1000).tuning.centre_hz, 100);
+  EXPECT_DOUBLE_EQ(meter.MeasureFundamental(pulses, 1000, {}).tuning.centre_hz, 100);
 
-  const Reading constant = meter.MeasureFundamental(std::vector(100, -2.0f), 1000);
+  const Reading constant = meter.MeasureFundamental(std::vector(100, -2.0f), 1000, {.rms = 1});
   EXPECT_EQ(std::tuple(constant.rms, constant.peak, constant.tuning.centre_hz, constant.tuning.band_hz),
             std::tuple(0, 2, 0, 0));
 }
@@ -68,7 +68,8 @@ TEST(SelectiveVoltmeter, ReadsASineOfAnyFrequencyAndIgnoresItsOffset) {
     for (int step = 1; step <= 20; ++step) frequencies_hz.push_back(0.38 * rate_hz * step / 20 - 0.37 * step);
     for (const double hz : frequencies_hz) {
       for (const double offset : {0.0, 5000.0}) {
-        const Reading reading = meter.MeasureFundamental(ToneOnOffset(hz, rate_hz, 50, offset, hz + offset), rate_hz);
+        const Reading reading =
+            meter.MeasureFundamental(ToneOnOffset(hz, rate_hz, 50, offset, hz + offset), rate_hz, {});
         EXPECT_NEAR(reading.rms, rms, 0.001 * rms) << hz << " Hz at " << rate_hz << " on " << offset;
         EXPECT_NEAR(reading.tuning.centre_hz, hz, 0.01);
       }
@@ -167,6 +168,14 @@ TEST_F(Selgauge, KeepsAChoiceThatIsMadeJustBeforeARecordIsThere) {
   dialog.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
   EXPECT_TRUE(WaitForText(dialog, title));
   EXPECT_EQ(dialog.settings().channel, channel);
+}
+
+TEST(SelgaugeAlone, ReadsFiveHertzFromBlocksOfOneAndAHalfPeriods) {
+  const Rig rig(RigModule{.bits = 32, .inputs = {Sine(5, 1)}});
+  HostedProgram meter("selgauge");
+  meter.SetParam(1, 0);
+  ASSERT_TRUE(meter.WaitForValue(707.1, 0.1));
+  for (int result = 0; result < 20; ++result) EXPECT_NEAR(meter.NextResult().at(0), 707.1, 0.1);
 }
 
 TEST_F(Selgauge, ObeysAUnitHost) {
