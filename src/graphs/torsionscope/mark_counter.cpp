@@ -31,14 +31,20 @@ encoder::Reading MarkCounter::Count(const encoder::Signals& block) {
   if (is_first) HoldUntil(first_edge - 1, std::numeric_limits<float>::quiet_NaN());
   int intervals = 0;
   for (ObeyZeroMarks(); CountInterval(); ObeyZeroMarks()) ++intervals;
+  const Sample moves_until = edges_.empty() ? settled_ : edges_.back() + 2 * interval_;
   double speed = 0;
   if (intervals > 0) {
     speed = intervals * rate_hz_ / (edges_.front() - first_edge) / parameters_.resolution;
+  } else if (moves_until >= End()) {
+    speed = rate_hz_ / interval_ / parameters_.resolution;
   }
 
   // What lies before the first edge belongs to no interval; the next edge can be the next block's first sample.
   HoldUntil((edges_.empty() ? End() : edges_.front()) - 1);
-  if (IsLong(End() - settled_)) HoldUntil(End());
+  if (IsLong(End() - settled_)) {
+    HoldUntil(std::min(moves_until, End()), speed_);
+    HoldUntil(End());
+  }
   Forget();
   return {.position = Position(), .speed = speed, .levels = phase_a_.levels(), .pending = End() - settled_};
 }
@@ -53,6 +59,7 @@ void MarkCounter::Restart(Sample start) {
   edges_.clear();
   zero_marks_.clear();
   crossing_.reset();
+  interval_ = 0;
   history_.clear();
   start_ = settled_ = start;
 }
@@ -101,13 +108,14 @@ bool MarkCounter::CountInterval() {
 
   const double period = RefinePeriod(from, to, phases->a.Phase());
   const int direction = Direction(*phases, period);
-  const auto speed = static_cast<float>(direction * rate_hz_ / period / parameters_.resolution);
+  interval_ = length;
+  speed_ = static_cast<float>(direction * rate_hz_ / period / parameters_.resolution);
   // An interval begins at the last sample before its edge.
   HoldUntil(from - 1);
   for (; settled_ < to - 1; ++settled_) {
     const double share = static_cast<double>(settled_ - (from - 1)) / length;
     positions_.push_back(static_cast<float>((count_ + direction * share) / parameters_.resolution));
-    speeds_.push_back(speed);
+    speeds_.push_back(speed_);
   }
   count_ += direction;
   edges_.pop_front();

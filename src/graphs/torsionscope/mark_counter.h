@@ -18,7 +18,8 @@ namespace qelora::torsionscope {
 /// from the phases of its fundamental, which is finer than a sample.
 ///
 /// The phases are taken over twice the interval, so results lag behind the signal. What has waited for 0.4 s is given
-/// out as standing still, and its marks are counted later.
+/// out without its marks, which are counted later, and with the speed of the last interval, or 0 once no mark has come
+/// for twice its time.
 class MarkCounter {
  public:
   /// The count stays.
@@ -79,6 +80,10 @@ class MarkCounter {
   std::deque<Sample> zero_marks_;
   /// Where the fundamental rose through its centre, at the end of the last interval; empty after a standstill.
   std::optional<double> crossing_;
+
+  /// Of the last interval that was counted: its length, which is 0 before the first, and its speed.
+  Sample interval_ = 0;
+  float speed_ = 0;
 
   dsp::QuadratureDetector detector_;
   std::vector<float> positions_;

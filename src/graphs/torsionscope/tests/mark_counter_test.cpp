@@ -80,6 +80,26 @@ TEST(MarkCounter, LosesNoMarksOfASlowShaft) {
   }
 }
 
+TEST(MarkCounter, ASlowShaftKeepsItsSpeedUntilItStops) {
+  for (const double hz : {3.0, 4.3, 7.0}) {
+    const std::vector<float> a = Tone(4, hz), b = Tone(4, hz, -90);
+    for (int length = 2 * kRate; length <= std::ssize(a); length += kRate / 10) {
+      const Motion motion = Follow(kTwoPhases, std::span(a).first(length), std::span(b).first(length));
+      ASSERT_NEAR(motion.last.speed, hz, 0.003 * hz) << length;
+      const auto [slowest, fastest] = std::minmax_element(motion.speeds.begin() + kRate, motion.speeds.end());
+      ASSERT_NEAR(*slowest, hz, 0.003 * hz) << length;
+      ASSERT_NEAR(*fastest, hz, 0.003 * hz) << length;
+    }
+    const auto with_stop = [](std::vector<float> tone) {
+      tone.resize(6 * kRate, tone.back());
+      return tone;
+    };
+    const Motion motion = Follow(kTwoPhases, with_stop(a), with_stop(b));
+    EXPECT_EQ(motion.last.speed, 0);
+    EXPECT_EQ(motion.speeds.back(), 0);
+  }
+}
+
 TEST(MarkCounter, FindsTheLevelsOfASensorWithAnOffsetAtOnce) {
   Parameters parameters = kTwoPhases;
   parameters.auto_threshold = 1;
