@@ -264,8 +264,16 @@ void MainDialog::DescribeSource(Axis axis) {
                    channels()[chosen[1].index]);
 }
 
+std::optional<Axis> MainDialog::SlowAxis() const {
+  for (const Axis axis : kAxes) {
+    const float rate_hz = channels()[chosen_[axis][0].index].rate_hz;
+    if (rate_hz > 0 && rate_hz < settings_.sources[axis].Instrument().fast_from_hz) return axis;
+  }
+  return std::nullopt;
+}
+
 void MainDialog::ClearCurve() {
-  plot_->PrepareRun(settings_);
+  plot_->PrepareRun(settings_, settings_.speed == kSlow || SlowAxis() ? 1 : 0.1);
   for (const Axis axis : kAxes) DescribeSource(axis);
 }
 
@@ -287,7 +295,8 @@ void MainDialog::SetRunning(bool is_running) {
 void MainDialog::TakeReading(Axis axis, float value) {
   if (!is_running_ || !HasSignal(axis)) return;
   if (!std::isfinite(value)) return BeginGap(axis);  // The modules have paused, and the meter has no samples.
-  if (const auto point = pairing_.Take(axis, value)) {
+  if (const auto point = pairing_.Take(axis, value, SlowAxis())) {
+    if (plot_->CurNumPoints() == 0) ClearCurve();  // Another channel may have been chosen since the start.
     PlotGap();
     plot_->PutNewPoint((*point)[kX], (*point)[kY]);
   }
@@ -305,8 +314,7 @@ void MainDialog::PlotGap() {
   const platform::Clock::SteadyTime now = clock_.Now();
   const std::chrono::duration<double> since_last = now - std::exchange(last_point_time_, now);
   if (!std::exchange(has_gap_, false) || plot_->CurNumPoints() == 0) return;
-  const double steps =
-      std::min<double>(std::round(since_last.count() / settings_.StepSeconds()), Settings::kMostPoints);
+  const double steps = std::min<double>(std::round(since_last.count() / plot_->DeltaT()), Settings::kMostPoints);
   for (int i = 1; i < static_cast<int>(steps); ++i) plot_->PutNewPoint(kNone, kNone);
 }
 

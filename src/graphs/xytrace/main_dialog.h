@@ -51,6 +51,8 @@ class MainDialog : public frame::CDialog_QEL {
   /// Starts the meters that do not run.
   void EnsureInstruments();
   void DescribeSource(Axis axis);
+  /// The first one whose channel is so slow that its meter gives only a reading a second.
+  std::optional<Axis> SlowAxis() const;
   void ClearCurve();
   void PrepareRun();
   void SetRunning(bool is_running);

@@ -13,8 +13,9 @@ class Pairing {
  public:
   explicit Pairing(const platform::Clock& clock) : clock_(clock) {}
 
-  /// The newest reading of each axis, when this one comes within 30 ms of the one before it, of either axis.
-  std::optional<std::array<float, 2>> Take(Axis axis, float value);
+  /// The newest reading of each axis, when this one comes within 30 ms of the one before it, of either axis. Where one
+  /// axis sets the `pace`, each of its readings and no other gives them.
+  std::optional<std::array<float, 2>> Take(Axis axis, float value, std::optional<Axis> pace = {});
   /// There is no point until both axes have given a reading again.
   void Restart() { newest_ = {}; }
 

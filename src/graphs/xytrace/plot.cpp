@@ -25,7 +25,7 @@ Plot::Plot() {
   constexpr OleColor kDigitColour = 0x004040;
   const Settings defaults;
   SetLeftRight(false);
-  PrepareRun(defaults);
+  PrepareRun(defaults, 1);
   for (const Axis axis : kAxes) SetSource(axis, kInstruments.front(), {.unit = "мВ"}, {});
   ShowRanges(defaults);
   FormatT("Время = %7.2fс");
@@ -89,14 +89,15 @@ bool Plot::GoesOn(Axis axis, const SourceInstrument& instrument, const frame::Ch
   return CurNumPoints() == 0 || (curve.unit == UnitOf(instrument, channel) && curve.played == PlayedName(channel));
 }
 
-void Plot::PrepareRun(const Settings& settings) {
-  const auto span_s = static_cast<float>(settings.Points() * settings.StepSeconds());
+void Plot::PrepareRun(const Settings& settings, double step_s) {
+  const int points = settings.Points(step_s);
+  const auto span_s = static_cast<float>(points * step_s);
   SetUporZNis(-span_s);
   SetUporZVerh(0);
   SetMathLZ(-span_s);
   SetMathDZ(span_s);
-  SetDeltaT(static_cast<float>(settings.StepSeconds()));
-  SetNumPoints(settings.Points());
+  SetDeltaT(static_cast<float>(step_s));
+  SetNumPoints(points);
   SetComments({});  // They were of the last curve that was saved.
 }
 

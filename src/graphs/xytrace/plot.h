@@ -26,8 +26,8 @@ class Plot : public xychart::CXychartCtrl {
   /// Whether the instrument's values on that channel go on with the curve, if there is one: they are in its unit, and
   /// live or of a record as they were.
   bool GoesOn(Axis axis, const SourceInstrument& instrument, const frame::ChannelInfo& channel) const;
-  /// Clears the curve, and gives it the settings' time.
-  void PrepareRun(const Settings& settings);
+  /// Clears the curve, and gives it the settings' time, of which each point counts `step_s`.
+  void PrepareRun(const Settings& settings, double step_s);
 
   /// False when the file could not be written.
   [[nodiscard]] bool Save(const QString& path);

@@ -82,8 +82,8 @@ bool IsStoredAs(const QString& name, const QString& stored) {
 
 }  // namespace
 
-int Settings::Points() const {
-  return static_cast<int>(std::min<double>(std::round(time_s / StepSeconds()), kMostPoints));
+int Settings::Points(double step_s) const {
+  return static_cast<int>(std::min<double>(std::round(time_s / step_s), kMostPoints));
 }
 
 QByteArray WriteSettings(const Settings& settings) {

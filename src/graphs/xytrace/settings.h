@@ -42,9 +42,8 @@ struct Settings {
   VisibleRange y_view{-7000, 14'000};
   VisibleRange time_view{-1000, 1000};
 
-  double StepSeconds() const { return speed == kFast ? 0.1 : 1; }
   /// Of a curve of limited time.
-  int Points() const;
+  int Points(double step_s) const;
 };
 
 inline constexpr frame::ProgramInfo kProgram{

@@ -17,9 +17,9 @@ TEST(XytraceSettings, AValueEndsWithItsLineAndIsBroughtIntoRange) {
   EXPECT_EQ(settings.sources[kY].instrument, 4);
   EXPECT_EQ(settings.mode, 1);
   EXPECT_EQ(settings.x_view.span, 14'000);
-  EXPECT_EQ(settings.Points(), 1);
-  ReadSettings("Speed = 0\nTime = 99999999999", settings);
-  EXPECT_EQ(settings.Points(), 1'000'000);
+  EXPECT_EQ(settings.Points(1), 1);
+  ReadSettings("Time = 99999999999", settings);
+  EXPECT_EQ(settings.Points(0.1), 1'000'000);
 }
 
 TEST(XytraceSettings, AnEqualNameGoesBeforeOneThatBeginsWithIt) {

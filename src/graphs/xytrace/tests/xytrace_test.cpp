@@ -16,6 +16,7 @@
 #include "server/pathctl/suite_files.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/home.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
@@ -99,6 +100,20 @@ TEST_F(XytraceTest, PlotsAVoltageAgainstAFrequencyAtTheChosenSpeed) {
   ASSERT_TRUE(WaitFor([&] { return plot.CurNumPoints() > 0; }));
   Choose("x1", 0);
   EXPECT_EQ(plot.CurNumPoints(), 0) << "They are no values of that channel.";
+}
+
+TEST_F(XytraceTest, AChannelWithAReadingASecondGivesAPointASecondWhateverTheSpeed) {
+  const test::LivePublisher slow("Slow", 10, [](std::int64_t) { return 5; });
+  client.WaitForChannel("Slow");
+  test::Choose(test::Control<QComboBox>(program, "x1"), "Slow");
+  Choose("speed", kFast);
+  Press("start");
+  ASSERT_TRUE(WaitForPoint(5, 0));
+  const int before = plot.CurNumPoints();
+  const double from_s = client.CurrentTime(0);
+  ASSERT_TRUE(WaitFor([&] { return plot.CurNumPoints() >= before + 3; }));
+  EXPECT_NEAR(client.CurrentTime(0) - from_s, 3, 1.5);
+  EXPECT_EQ(plot.DeltaT(), 1);
 }
 
 TEST_F(XytraceTest, ThePanelsSettingsClearTheCurveOfAnotherChannelAlone) {
