@@ -1,6 +1,7 @@
 #include "measurements/Encoder/edge_counter.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 namespace qelora::encoder {
@@ -17,8 +18,12 @@ Reading EdgeCounter::Count(const Signals& block) {
 
   const Edges edges = Scan(block, dsp::Thresholds::ForSwing(levels).Centre());
   std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));
-  std::fill(speeds_.begin() + edges.last, speeds_.end(), edges.last_speed);
-  if (previous_edge_) *previous_edge_ -= std::ssize(block.a);
+  const std::ptrdiff_t size = std::ssize(block.a);
+  const std::ptrdiff_t held_until = previous_edge_ ? *previous_edge_ + 2 * interval_ : 0;
+  const std::ptrdiff_t held = edges.count > 0 ? size : std::clamp<std::ptrdiff_t>(held_until, 0, size);
+  std::fill(speeds_.begin() + edges.last, speeds_.begin() + held, speed_);
+  std::fill(speeds_.begin() + held, speeds_.end(), 0.0f);
+  if (previous_edge_) *previous_edge_ -= size;
   return {.position = Position(), .speed = MeanSpeed(edges, block.rate_hz), .levels = phase_a_.levels()};
 }
 
@@ -48,14 +53,16 @@ EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, double centre) {
 void EdgeCounter::CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges) {
   const double start = Position();
   double per_sample = 0;
-  edges.last_speed = std::numeric_limits<float>::quiet_NaN();
+  interval_ = 0;
+  speed_ = std::numeric_limits<float>::quiet_NaN();
   if (previous_edge_) {
-    per_sample = marks / parameters_.resolution / std::min(sample - *previous_edge_, kLongestInterval);
-    edges.last_speed = static_cast<float>(per_sample * rate_hz);
+    interval_ = sample - *previous_edge_;
+    per_sample = marks / parameters_.resolution / static_cast<double>(interval_);
+    speed_ = static_cast<float>(per_sample * rate_hz);
   }
   for (std::ptrdiff_t i = edges.last; i < sample; ++i) {
     positions_[i] = static_cast<float>(start + per_sample * (i - edges.last));
-    speeds_[i] = edges.last_speed;
+    speeds_[i] = speed_;
   }
   marks_ += marks;
   if (++edges.count == 1) edges.first = sample;
@@ -64,8 +71,10 @@ void EdgeCounter::CountEdge(std::ptrdiff_t sample, double marks, double rate_hz,
 }
 
 double EdgeCounter::MeanSpeed(const Edges& edges, double rate_hz) const {
+  // One edge after a gap ends no interval.
+  if (edges.count < 2) return std::isnan(speeds_.back()) ? 0 : std::abs(speeds_.back());
   const double samples = edges.last - edges.first;
-  return edges.count > 1 ? (edges.count - 1) * MarksPerEdge() * rate_hz / (samples * parameters_.resolution) : 0;
+  return (edges.count - 1) * MarksPerEdge() * rate_hz / (samples * parameters_.resolution);
 }
 
 }  // namespace qelora::encoder

@@ -24,21 +24,18 @@ class EdgeCounter {
 
   Reading Count(const Signals& block);
 
-  // The last block, sample by sample. The position ramps from edge to edge; the speed, which has a sign, is constant
-  // between two edges, and NaN before the first one after a gap.
+  // The last block, sample by sample. The position ramps from edge to edge; the speed, which has a sign, is that of the
+  // last interval between two edges, and 0 once twice its time has passed without another. It is NaN before the first
+  // edge after a gap.
   std::span<const float> Positions() const { return positions_; }
   std::span<const float> Speeds() const { return speeds_; }
 
  private:
-  /// After this many samples without an edge the encoder counts as having stood still.
-  static constexpr std::ptrdiff_t kLongestInterval = 250'000;
-
   /// What a block has counted so far.
   struct Edges {
     int count = 0;
     std::ptrdiff_t first = 0;
     std::ptrdiff_t last = 0;
-    float last_speed = 0;
   };
 
   dsp::Extremes<float> LevelsOf(std::span<const float> a) const;
@@ -54,6 +51,9 @@ class EdgeCounter {
   ZeroMark mark_;
   /// Counted from the start of the present block; negative when it lies in an earlier one, and empty before the first.
   std::optional<std::ptrdiff_t> previous_edge_;
+  /// Of the interval that it ended; 0 and NaN when it was the first.
+  std::ptrdiff_t interval_ = 0;
+  float speed_ = 0;
   std::vector<float> positions_;
   std::vector<float> speeds_;
 };

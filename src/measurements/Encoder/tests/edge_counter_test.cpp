@@ -88,13 +88,16 @@ TEST(EdgeCounter, TimesNothingBeforeTheFirstEdge) {
   EXPECT_EQ(run.positions[99], 0);
 }
 
-TEST(EdgeCounter, TimesSlowPulsesAcrossBlocksAndStandsStillBetween) {
-  const std::vector<float> a = Pulses(10'000, 1000);
+TEST(EdgeCounter, KeepsTheSpeedOfSlowPulsesForTwiceTheLastInterval) {
+  std::vector<float> a = Pulses(4000, 1000);
+  std::fill(a.begin() + 10'000, a.end(), 0);  // The last one rises at 9000.
   const auto run = CountAll({.upper_threshold = 5}, a, a, a);
-  EXPECT_FLOAT_EQ(run.speeds[11'000], 0.025);
-  EXPECT_EQ(run.speeds[13'000], 0);
-  EXPECT_FLOAT_EQ(run.positions[13'000], 0.02);
-  EXPECT_EQ(run.last.speed, 0);
+  for (int k = 5000; k < 25'000; ++k) ASSERT_FLOAT_EQ(run.speeds[k], k < 17'000 ? 0.0625 : 0) << k;
+  EXPECT_FLOAT_EQ(run.positions[13'000], 0.03);
+  for (int length = 7500; length <= 25'000; length += kLength) {
+    const auto part = std::span(a).first(length);
+    EXPECT_FLOAT_EQ(CountAll({.upper_threshold = 5}, part, part, part).last.speed, length < 17'000 ? 0.0625 : 0);
+  }
 }
 
 TEST(EdgeCounter, CountsEachSlowPulseOnceWhateverItsShapeAndNoise) {
