@@ -10,13 +10,18 @@ using dsp::Edge;
 
 Reading EdgeCounter::Count(const Signals& block) {
   const dsp::Extremes<float> levels = LevelsOf(block.a);
-  if (!block.continues) previous_edge_.reset();
+  if (!block.continues) {
+    previous_edge_.reset();
+    b_levels_ = {};
+  }
   phase_a_.Begin(block, levels, parameters_, block.continues);
   if (parameters_.use_mark) mark_.Begin(block, levels, block.continues);
   positions_.resize(block.a.size());
   speeds_.resize(block.a.size());
 
-  const Edges edges = Scan(block, dsp::Thresholds::ForSwing(levels).Centre());
+  if (parameters_.use_b) b_levels_.Take(block.b, block.a, levels);
+  const bool has_b_levels = parameters_.auto_threshold && b_levels_.AreKnown();
+  const Edges edges = Scan(block, dsp::Thresholds::ForSwing(has_b_levels ? b_levels_.levels() : levels).Centre());
   std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));
   const std::ptrdiff_t size = std::ssize(block.a);
   const std::ptrdiff_t held_until = previous_edge_ ? *previous_edge_ + 2 * interval_ : 0;
@@ -32,7 +37,7 @@ dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) const {
   return StoredLevels(parameters_);
 }
 
-EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, double centre) {
+EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, double b_centre) {
   Edges edges;
   for (std::ptrdiff_t i = 0; i < std::ssize(block.a); ++i) {
     if (parameters_.use_mark && mark_.Take(block.mark[i])) Reset();
@@ -41,7 +46,7 @@ EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, double centre) {
 
     bool forward = true;
     if (parameters_.use_b) {
-      const double b = block.b[i] - centre;
+      const double b = block.b[i] - b_centre;
       const bool b_leads = edge == Edge::kRising ? b > 0 : b < 0;
       forward = parameters_.invert ? !b_leads : b_leads;
     }

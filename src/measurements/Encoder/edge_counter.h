@@ -8,6 +8,7 @@
 #include "dsp/crossings.h"
 #include "dsp/statistics.h"
 #include "measurements/encoder_common/counting.h"
+#include "measurements/encoder_common/own_levels.h"
 #include "measurements/encoder_common/parameters.h"
 #include "measurements/encoder_common/phase_a.h"
 #include "measurements/encoder_common/zero_mark.h"
@@ -39,7 +40,7 @@ class EdgeCounter {
   };
 
   dsp::Extremes<float> LevelsOf(std::span<const float> a) const;
-  Edges Scan(const Signals& block, double centre);
+  Edges Scan(const Signals& block, double b_centre);
   void CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges);
   double MeanSpeed(const Edges& edges, double rate_hz) const;
   double MarksPerEdge() const { return parameters_.use_b ? 0.5 : 1; }
@@ -48,6 +49,7 @@ class EdgeCounter {
   Parameters parameters_;
   double marks_ = 0;
   PhaseA phase_a_;
+  OwnLevels b_levels_;
   ZeroMark mark_;
   /// Counted from the start of the present block; negative when it lies in an earlier one, and empty before the first.
   std::optional<std::ptrdiff_t> previous_edge_;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "dsp/crossings.h"
-#include "dsp/statistics.h"
 #include "measurements/encoder_common/counting.h"
+#include "measurements/encoder_common/own_levels.h"
 
 namespace qelora::encoder {
 
@@ -16,8 +16,7 @@ class ZeroMark {
   bool Take(float sample) { return is_live_ && comparator_.Take(sample) == dsp::Edge::kRising; }
 
  private:
-  dsp::Extremes<float> levels_;
-  float phase_a_swing_ = 0;
+  OwnLevels levels_;
   bool is_live_ = false;
   float last_sample_ = 0;
   dsp::Comparator comparator_{{}, false};

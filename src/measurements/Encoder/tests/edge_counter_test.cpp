@@ -100,6 +100,23 @@ TEST(EdgeCounter, KeepsTheSpeedOfSlowPulsesForTwiceTheLastInterval) {
   }
 }
 
+TEST(EdgeCounter, PhaseBMayHaveLowerLevels) {
+  // Both have stood for a while, on the levels of the moment.
+  const auto after_standstill = [](std::vector<float> signal, float factor) {
+    std::fill(signal.begin(), signal.begin() + 5100, signal[5100]);
+    for (float& sample : signal) sample *= factor;
+    return signal;
+  };
+  for (const float factor : {1.0f, 0.48f}) {
+    for (const int b_lead : {62, -62}) {
+      const std::vector<float> a = after_standstill(Pulses(250, 100), 1);
+      const std::vector<float> b = after_standstill(Pulses(250, 100 - b_lead), factor);
+      const Reading reading = CountAll({.use_b = 1, .auto_threshold = 1}, a, b, a).last;
+      EXPECT_DOUBLE_EQ(reading.position, b_lead > 0 ? 0.795 : -0.795) << factor;
+    }
+  }
+}
+
 TEST(EdgeCounter, CountsEachSlowPulseOnceWhateverItsShapeAndNoise) {
   // A block holds a part of the swing, which near a crest is less than the noise.
   const std::vector<float> noise = test::UniformNoise(200 * kLength);
