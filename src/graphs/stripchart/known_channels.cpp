@@ -2,28 +2,25 @@
 
 #include <QRegularExpression>
 #include <algorithm>
-#include <set>
 #include <utility>
 
 namespace qelora::stripchart {
-namespace {
 
-/// As the server names an input that nobody has named, by its module's present place.
 bool IsNamedByPlace(const frame::ChannelInfo& channel) {
-  static const QRegularExpression kPattern("^Sig_\\d+_\\d+$");
+  static const QRegularExpression kPattern(R"(^Sig_\d+_\d+( \(\d+\))?$)");
   return kPattern.match(channel.name).hasMatch();
 }
-
-}  // namespace
 
 frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::ChannelList& present,
                                            std::span<const frame::AwaitedChannel> measured) {
   if (present.IsRecord()) return present;
   std::vector<frame::ChannelInfo> channels;
   for (int index = 0; index < present.Count(); ++index) channels.push_back(present[index]);
-  KeepNames(channels);
   std::vector<frame::ChannelInfo> seen;
   std::map<QString, dataport::ChannelRef> bearers;
+  for (const frame::ChannelInfo& channel : channels) {
+    if (!channel.is_away) bearers.try_emplace(channel.name, channel.Ref());
+  }
   for (int row = 0; row < settings.rows.count; ++row) {
     const std::int32_t id = settings.rows.channel_ids[row];
     std::int32_t& channel = settings.rows.channels[row];
@@ -44,22 +41,6 @@ frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::Chan
   }
   seen_ = std::move(seen);
   return frame::ChannelList(std::move(channels));
-}
-
-void KnownChannels::KeepNames(std::vector<frame::ChannelInfo>& channels) {
-  std::vector<frame::ChannelInfo> kept = channels;
-  std::set<QString> names;
-  bool are_distinct = true;
-  for (frame::ChannelInfo& channel : kept) {
-    if (!IsNamedByPlace(channel)) continue;
-    if (const auto known = place_names_.find(channel.number); known != place_names_.end()) channel.name = known->second;
-    if (!channel.is_away) are_distinct &= names.insert(channel.name).second;
-  }
-  for (std::size_t i = 0; i < channels.size(); ++i) {
-    if (!IsNamedByPlace(channels[i])) continue;
-    if (are_distinct || channels[i].is_away) channels[i].name = kept[i].name;
-    place_names_[channels[i].number] = channels[i].name;
-  }
 }
 
 frame::ChannelInfo KnownChannels::LastSeen(const dataport::ChannelRef& channel) const {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <span>
 #include <vector>
 
@@ -9,6 +8,9 @@
 #include "graphs/stripchart/settings.h"
 
 namespace qelora::stripchart {
+
+/// Whether nobody has named the input: the server then does, by its module's present place.
+bool IsNamedByPlace(const frame::ChannelInfo& channel);
 
 /// Remembers the rows' channels, so that a row keeps its name, its points and its log while its channel is away.
 class KnownChannels {
@@ -20,13 +22,9 @@ class KnownChannels {
                               std::span<const frame::AwaitedChannel> measured = {});
 
  private:
-  /// Inputs that nobody has named keep their names when their modules' places move, unless another that is present has
-  /// got one.
-  void KeepNames(std::vector<frame::ChannelInfo>& channels);
   frame::ChannelInfo LastSeen(const dataport::ChannelRef& channel) const;
 
   std::vector<frame::ChannelInfo> seen_;
-  std::map<std::int32_t, QString> place_names_;  ///< By channel number.
 };
 
 }  // namespace qelora::stripchart

@@ -95,7 +95,7 @@ LogFile::Outcome LogFile::Append(const TableHeader& header, const Point& point, 
   } else {
     if (EndsInMidLine(file)) text.prepend("\r\n");
     file.seek(0);
-    if (lines_to_read > 0 && ReadSameColumns(file, header)) {
+    if (lines_to_read > 0 && ReadSameColumns(file, taken_.header)) {
       outcome.earlier = ReadEarlierLines(file, static_cast<int>(point.values.size()), lines_to_read);
     }
   }

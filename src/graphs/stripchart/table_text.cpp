@@ -5,6 +5,7 @@
 
 #include "formats/dtu_reader.h"
 #include "frame/result_file.h"
+#include "graphs/stripchart/known_channels.h"
 #include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -30,12 +31,15 @@ void AppendNumber(QByteArray& text, double value) {
 }  // namespace
 
 TableHeader DescribeTable(const Settings& settings, const frame::ChannelList& channels) {
-  TableHeader header{channels[0].rate_hz, settings.interval, settings.time_unit, {}, {}, {}};
+  TableHeader header{channels[0].rate_hz, settings.interval, settings.time_unit, {}, {}, {}, {}};
   for (int row = 0; row < settings.rows.count; ++row) {
     const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
     // A played record's channels bear the names of the live ones, whose log must not get them.
     const QString name = channel.from_record ? channel.name + " (запись) " : channel.name;
-    header.captions << name + LongLabel(settings.rows.kinds[row], settings.reference_hz);
+    const QString quantity = LongLabel(settings.rows.kinds[row], settings.reference_hz);
+    const bool is_unnamed = !channel.from_record && IsNamedByPlace(channel);
+    header.captions << name + quantity;
+    header.keys << (is_unnamed ? QString("%1 %2 ").arg(channel.id).arg(channel.number) : name) + quantity;
     header.units << FiledUnit(settings.rows.kinds[row], channel.unit);
     if (channel.name.isEmpty()) header.unknown << row;
   }

@@ -26,7 +26,11 @@ struct TableHeader {
   /// The columns whose channel has never been seen, so that its name and unit are not known.
   QList<int> unknown;
 
-  bool HasSameColumns(const TableHeader& other) const { return captions == other.captions && units == other.units; }
+  /// What the columns are known by while a log runs: the captions, but of an input that nobody has named its identity,
+  /// since its name changes when another module comes or goes.
+  QStringList keys;
+
+  bool HasSameColumns(const TableHeader& other) const { return keys == other.keys && units == other.units; }
 };
 
 TableHeader DescribeTable(const Settings& settings, const frame::ChannelList& channels);

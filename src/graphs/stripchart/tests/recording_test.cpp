@@ -206,25 +206,8 @@ TEST_F(RecordingTest, SwitchingTheLogOnPutsItsOldLinesBeforeThePointsThatItDoesN
   EXPECT_EQ(Lines("plot.dtu").size(), 9);
 }
 
-TEST(KnownChannels, UnnamedInputsKeepTheirNamesUntilAnotherGetsOne) {
-  const auto input = [](int module, const char* name) {
-    return frame::ChannelInfo{.id = module, .name = name, .number = module};
-  };
-  KnownChannels known;
-  const auto names = [&](const std::vector<frame::ChannelInfo>& present) {
-    Settings settings;
-    settings.rows.count = 1;
-    settings.rows.channel_ids[0] = present[0].id;
-    return known.Complete(settings, frame::ChannelList(present)).Names();
-  };
-  EXPECT_EQ(names({input(2, "Sig_1_1")}), QStringList("Sig_1_1"));
-  const QStringList all{"Sig_2_1", "Sig_1_1", "Sig_3_1"};
-  EXPECT_EQ(names({input(2, "Sig_2_1"), input(1, "Sig_1_1"), input(3, "Sig_3_1")}), all) << "The first came late.";
-  EXPECT_EQ(names({input(2, "Sig_1_1"), input(1, "Sig_1_1"), input(3, "Sig_2_1")}), all) << "It is unplugged.";
-}
-
-TEST(KnownChannels, AModuleInTheOldPlaceOfAnotherTakesNoRowsName) {
-  enum Module { kGone = 1, kStaying, kReplacement };
+TEST(KnownChannels, InputsAreCalledAsTheServerCallsThem) {
+  enum Module { kFirst = 1, kSecond, kThird };
   const auto input = [](Module module, const char* name, bool is_away = false) {
     return frame::ChannelInfo{.id = module, .name = name, .number = module, .is_away = is_away};
   };
@@ -239,14 +222,30 @@ TEST(KnownChannels, AModuleInTheOldPlaceOfAnotherTakesNoRowsName) {
     for (int row = 0; row < settings.rows.count; ++row) names << list[settings.rows.channels[row]].name;
     return names;
   };
-  const frame::ChannelInfo gone = input(kGone, "Sig_1_1", true);
-  const QStringList both{"Sig_1_1", "Sig_2_1"};
-  EXPECT_EQ(names({kGone, kStaying}, {input(kGone, "Sig_1_1"), input(kStaying, "Sig_2_1")}), both);
-  const std::vector exchanged{gone, input(kStaying, "Sig_2_1"), input(kReplacement, "Sig_1_1")};
-  EXPECT_EQ(names({kGone, kStaying}, exchanged), both);
-  EXPECT_EQ(names({kGone, kStaying}, {gone, input(kStaying, "Sig_1_1"), input(kReplacement, "Sig_1_1", true)}), both);
-  EXPECT_EQ(names({kGone, kReplacement, kReplacement}, exchanged),
-            QStringList({"Sig_1_1", "Sig_1_1 (2)", "Sig_1_1 (2)"}));
+  const std::vector all{input(kFirst, "Sig_1_1"), input(kSecond, "Sig_2_1"), input(kThird, "Sig_3_1")};
+  EXPECT_EQ(names({kFirst, kSecond, kThird}, all), QStringList({"Sig_1_1", "Sig_2_1", "Sig_3_1"}));
+  const std::vector without_first{input(kFirst, "Sig_1_1", true), input(kSecond, "Sig_1_1"), input(kThird, "Sig_2_1")};
+  EXPECT_EQ(names({kFirst, kSecond, kThird, kFirst}, without_first),
+            QStringList({"Sig_1_1 (2)", "Sig_1_1", "Sig_2_1", "Sig_1_1 (2)"}));
+  EXPECT_EQ(names({kFirst, kSecond, kThird}, all), QStringList({"Sig_1_1", "Sig_2_1", "Sig_3_1"}));
+}
+
+TEST_F(RecordingTest, OnlyALogThatRunsKeepsTheNamesThatInputsHadBeforeAModuleLeft) {
+  const auto configure = [&](const char* name) {
+    recording->Configure(settings, frame::ChannelList({{.id = 1, .name = name, .rate_hz = 25'000, .number = 5}}));
+  };
+  settings.file_mode = FileMode::kDaily;
+  configure("Sig_2_1");
+  Record({1});
+  configure("Sig_1_1");
+  Record({2});
+  recording->SaveSnapshot(folder + "snapshot", true);
+  Record({3}, {QDate(2024, 3, 10), QTime(0, 0)});
+  EXPECT_EQ(Files(), QStringList({"plot2024-03-09.dtu", "plot2024-03-10.dtu", "snapshot"}));
+  EXPECT_EQ(Lines("plot2024-03-09.dtu").size(), 9);
+  const auto caption = [&](const QString& file) { return Lines(file).value(5).section('\t', 1, 1); };
+  EXPECT_EQ(caption("plot2024-03-09.dtu"), "Sig_2_1СКЗ (лин.)");
+  for (const char* file : {"plot2024-03-10.dtu", "snapshot"}) EXPECT_EQ(caption(file), "Sig_1_1СКЗ (лин.)") << file;
 }
 
 TEST_F(RecordingTest, ADayWithUnplugsRestartsAndAnotherIntervalIsOneLogOfTrueLines) {
