@@ -62,7 +62,7 @@ void RowMeter::Add(std::span<const float> block, std::int64_t first, bool is_sho
 
 float RowMeter::TakePoint() {
   double value = sums_.blocks > 0 ? Value() : kGap;
-  if (IsInDecibels(plan_.kind) && value > 0) value = 20 * std::log10(value / plan_.reference);
+  if (IsInDecibels(plan_.kind) && value != 0) value = 20 * std::log10(std::abs(value) / plan_.reference);
   Clear();
   return static_cast<float>(value);
 }

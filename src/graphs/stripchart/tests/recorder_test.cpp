@@ -89,7 +89,7 @@ TEST(Recorder, EachKindReadsItsFigureFromTheFirstPoint) {
   }
 }
 
-TEST(Recorder, ARippleSurvivesALargeConstantAndDecibelsLeaveWhatIsNotPositive) {
+TEST(Recorder, ARippleSurvivesALargeConstantAndDecibelsAreOfTheMagnitude) {
   const auto points = Desk({{Kind::kRms, Cosine(50.37, 1, 0, 9000)},
                             {Kind::kRmsDb, Cosine(0, 0, 0, 1234.567)},
                             {Kind::kDcDb, Cosine(0, 0, 0, -7)}},
@@ -98,7 +98,7 @@ TEST(Recorder, ARippleSurvivesALargeConstantAndDecibelsLeaveWhatIsNotPositive) {
   ASSERT_EQ(points.size(), 1);
   EXPECT_NEAR(points[0][0], std::sqrt(0.5), 1e-3);
   EXPECT_EQ(points[0][1], 0);
-  EXPECT_EQ(points[0][2], -7);
+  EXPECT_NEAR(points[0][2], 20 * std::log10(7 / 0.001), 1e-3);
 }
 
 TEST(Recorder, TheNoiseOfAStandingShaftGivesNoRevolutions) {
