@@ -143,24 +143,35 @@ bool Recorder::Step(int index, double latest_s) {
 
 bool Recorder::Measure(int index) {
   using dataport::SampleAtTime;
+  constexpr int kStepsInBlock = 2;
+  // Where periods are looked for that are too long for a block.
+  constexpr int kStepsInLongBlock = 20;
   Row& row = rows_[index];
-  std::int64_t end = SampleAtTime(NextEnd(row), row.rate_hz);
-  const std::int64_t stored = end - SampleAtTime(std::max(source_.OriginTime(index), 0.0), row.rate_hz);
   // Readings may come more seldom than the steps.
   const std::int64_t step = std::max<std::int64_t>(SampleAtTime(row.step_s, row.rate_hz), 1);
-  const std::int64_t whole = std::min(2 * step, kLongestBlock);
-  const std::int64_t length = std::min(whole, stored);
-  if (length <= 0) return true;
+  auto read = RowSignals::Read::kDone;
+  for (const int steps : {kStepsInBlock, kStepsInLongBlock}) {
+    std::int64_t end = SampleAtTime(NextEnd(row), row.rate_hz);
+    const std::int64_t stored = end - SampleAtTime(std::max(source_.OriginTime(index), 0.0), row.rate_hz);
+    const std::int64_t whole = std::min(steps * step, kLongestBlock);
+    const std::int64_t length = std::min(whole, stored);
+    if (length <= 0) return true;
 
-  std::span<float> samples = std::span(samples_).first(length);
-  const RowSignals::Read read = source_.ReadBlock(index, end, samples);
-  std::span<const float> block = samples;
-  if (read == RowSignals::Read::kHasGap) block = dsp::AfterLastGap(samples);
-  // A module may begin a little later than the others, and all begin anew after a pause. What follows counts when it is
-  // most of the block's own step.
-  const bool is_enough =
-      read == RowSignals::Read::kDone || (read == RowSignals::Read::kHasGap && 2 * std::ssize(block) >= step);
-  if (is_enough) row.meter.Add(block, end - std::ssize(block), std::ssize(block) < whole);
+    std::span<float> samples = std::span(samples_).first(length);
+    read = source_.ReadBlock(index, end, samples);
+    std::span<const float> block = samples;
+    if (read == RowSignals::Read::kHasGap) block = dsp::AfterLastGap(samples);
+    // A module may begin a little later than the others, and all begin anew after a pause. What follows counts when it
+    // is most of the block's own step.
+    const bool is_enough =
+        read == RowSignals::Read::kDone || (read == RowSignals::Read::kHasGap && 2 * std::ssize(block) >= step);
+    if (!is_enough) break;
+    if (steps == kStepsInLongBlock) {
+      row.meter.AddLonger(block, std::ssize(block) < whole);
+    } else if (row.meter.Add(block, end - std::ssize(block))) {
+      break;
+    }
+  }
   return read != RowSignals::Read::kNotYet || *row.newest_s > NextEnd(row) + kLongestRefusalS;
 }
 

@@ -26,7 +26,7 @@ double PhaseReference::LagOf(std::span<const float> block, std::int64_t first) {
   return detector_.Detect(block).Phase(dsp::PhaseConvention::kLagOfCosine) + 2 * std::numbers::pi * cycles_before;
 }
 
-void RowMeter::Add(std::span<const float> block, std::int64_t first, bool is_short) {
+bool RowMeter::Add(std::span<const float> block, std::int64_t first) {
   using enum Kind;
   switch (plan_.kind) {
     case kRms:
@@ -51,13 +51,18 @@ void RowMeter::Add(std::span<const float> block, std::int64_t first, bool is_sho
       break;
     case kFrequency:
     case kRpm:
-      if (!AddFrequency(block) && is_short) return;
+      if (!AddFrequency(block)) return false;
       break;
     case kPhase:
       sums_.direction += std::polar(1.0, phase_->LagOf(block, first));
       break;
   }
   ++sums_.blocks;
+  return true;
+}
+
+void RowMeter::AddLonger(std::span<const float> block, bool is_short) {
+  if (AddFrequency(block, true) || !is_short) ++sums_.blocks;
 }
 
 float RowMeter::TakePoint() {
@@ -87,12 +92,14 @@ void RowMeter::AddExtremes(std::span<const float> block) {
   sums_.max = std::max(sums_.max, max);
 }
 
-bool RowMeter::AddFrequency(std::span<const float> block) {
+bool RowMeter::AddFrequency(std::span<const float> block, bool must_go_on) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
   if (!dsp::PassesNoiseGate(extremes, plan_.max_level, plan_.min_level)) return true;
   if (plan_.kind == Kind::kRpm && dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level)) return true;
   const std::optional<dsp::Cycles> cycles = dsp::CountCycles(block, dsp::Thresholds::ForSwing(extremes));
   if (!cycles) return false;
+  const std::size_t quiet = block.size() - cycles->last;
+  if (must_go_on && quiet * cycles->count > 2 * cycles->Length()) return false;
   sums_.frequency_hz += cycles->PerSample() * plan_.rate_hz;
   ++sums_.blocks_with_frequency;
   return true;

@@ -47,9 +47,11 @@ class RowMeter {
   /// `phase` must outlive the meter.
   RowMeter(const RowPlan& plan, PhaseReference& phase) : plan_(plan), phase_(&phase) {}
 
-  /// A block without NaN that begins with sample number `first`. A short one may have no room for a period, and then
-  /// says nothing of the frequency.
-  void Add(std::span<const float> block, std::int64_t first, bool is_short = false);
+  /// A block without NaN that begins with sample number `first`. False when a frequency is wanted and it has no room
+  /// for a period.
+  bool Add(std::span<const float> block, std::int64_t first);
+  /// Then a longer one that ends there. A short one may have no room either, and says nothing.
+  void AddLonger(std::span<const float> block, bool is_short);
   /// Ends the interval. `kGap` when it had no block.
   float TakePoint();
   /// Forgets the blocks of the running interval.
@@ -73,8 +75,8 @@ class RowMeter {
   void AddMean(std::span<const float> block);
   void AddVariance(std::span<const float> block);
   void AddExtremes(std::span<const float> block);
-  /// False when the block swings, but not for a whole period.
-  bool AddFrequency(std::span<const float> block);
+  /// False when the block swings, but not for a whole period, or when it `must_go_on` and has had no crossing for two.
+  bool AddFrequency(std::span<const float> block, bool must_go_on = false);
   double Mean() const;
   double Rms() const;
   double Frequency() const;

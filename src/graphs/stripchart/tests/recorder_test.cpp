@@ -101,6 +101,25 @@ TEST(Recorder, ARippleSurvivesALargeConstantAndDecibelsAreOfTheMagnitude) {
   EXPECT_NEAR(points[0][2], 20 * std::log10(7 / 0.001), 1e-3);
 }
 
+TEST(Recorder, FrequenciesBelowTheBlocksReadTrueUntilTheyStop) {
+  for (const double interval_s : {0.1, 0.5, 1.0}) {
+    const double hz = interval_s < 1 ? 3 : 0.9;
+    const Wave tone = Cosine(hz, 1000);
+    const Wave stopping = [=](double t) { return tone(std::min(t, 20.0)); };
+    Desk desk({{Kind::kFrequency, stopping}, {Kind::kRpm, stopping}}, interval_s);
+    for (const auto& point : desk.RunTo(20)) {
+      ASSERT_NEAR(point[0], hz, 0.002 * hz) << interval_s;
+      ASSERT_NEAR(point[1], 60 * hz, 0.12 * hz) << interval_s;
+    }
+    EXPECT_EQ(desk.RunTo(25).back(), std::vector(2, 0.0f)) << interval_s;
+  }
+}
+
+TEST(Recorder, ABeatingToneHasAFrequencyAlsoWhereItIsWeak) {
+  const Wave beat = [](double t) { return Cosine(50, 1000)(t) * Cosine(0.25, 1)(t); };
+  for (const auto& point : Desk({{Kind::kFrequency, beat}}, 1).RunTo(20)) EXPECT_GT(point[0], 20);
+}
+
 TEST(Recorder, TheNoiseOfAStandingShaftGivesNoRevolutions) {
   PhaseReference phase(50, 25'000);
   RowMeter meter({.kind = Kind::kRpm, .rate_hz = 25'000, .max_level = 10'000, .min_level = 0.3f}, phase);
