@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace qelora::encoder {
 
 using dsp::Edge;
 
 Reading EdgeCounter::Count(const Signals& block) {
-  const dsp::Extremes<float> levels = LevelsOf(block.a);
+  const dsp::Extremes<float> levels = LevelsOf(block);
   if (!block.continues) {
     previous_edge_.reset();
     b_levels_ = {};
@@ -32,9 +33,12 @@ Reading EdgeCounter::Count(const Signals& block) {
   return {.position = Position(), .speed = MeanSpeed(edges, block.rate_hz), .levels = phase_a_.levels()};
 }
 
-dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) const {
-  if (parameters_.auto_threshold) return dsp::MinMax(a);
-  return StoredLevels(parameters_);
+dsp::Extremes<float> EdgeCounter::LevelsOf(const Signals& block) {
+  const float before = std::exchange(last_sample_, block.a.back());
+  if (!parameters_.auto_threshold) return StoredLevels(parameters_);
+  const dsp::Extremes<float> levels = dsp::MinMax(block.a);
+  // An edge can lie between two blocks.
+  return block.continues ? dsp::Extremes<float>{std::min(levels.min, before), std::max(levels.max, before)} : levels;
 }
 
 EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, double b_centre) {

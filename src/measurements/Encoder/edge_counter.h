@@ -39,7 +39,7 @@ class EdgeCounter {
     std::ptrdiff_t last = 0;
   };
 
-  dsp::Extremes<float> LevelsOf(std::span<const float> a) const;
+  dsp::Extremes<float> LevelsOf(const Signals& block);
   Edges Scan(const Signals& block, double b_centre);
   void CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges);
   double MeanSpeed(const Edges& edges, double rate_hz) const;
@@ -49,6 +49,7 @@ class EdgeCounter {
   Parameters parameters_;
   double marks_ = 0;
   PhaseA phase_a_;
+  float last_sample_ = 0;  ///< Of phase A.
   OwnLevels b_levels_;
   ZeroMark mark_;
   /// Counted from the start of the present block; negative when it lies in an earlier one, and empty before the first.

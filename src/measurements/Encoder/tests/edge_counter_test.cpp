@@ -74,6 +74,12 @@ TEST(EdgeCounter, CountsInTheDirectionOfPhaseBWhereverTheBlocksAreCut) {
   }
 }
 
+TEST(EdgeCounter, CountsSlowEdgesBetweenTwoBlocks) {
+  // Where phase A always rises.
+  const std::vector<float> a = Pulses(7500, 5000);
+  EXPECT_DOUBLE_EQ(CountAll({.use_b = 1, .auto_threshold = 1}, a, Pulses(7500, 3125), a).last.position, 0.035);
+}
+
 TEST(EdgeCounter, EveryMarkResetsTheCount) {
   const std::vector<float> a = Pulses(250, 100);
   const Parameters parameters{.use_mark = 1, .auto_threshold = 1};
