@@ -264,16 +264,9 @@ void CDevhubDlg::RefreshModel() {
 
 void CDevhubDlg::ScheduleAutosave() {
   if (!autosave_ || !change_is_pending_) return;
-  SetBusy(true);
+  toolbar_->ShowBusy(true);
   // A running one is left alone, as a program whose channel comes and goes would put the save off for ever.
   if (!autosave_timer_.isActive()) autosave_timer_.start(kAutosaveDelay);
-}
-
-void CDevhubDlg::SetBusy(bool busy) {
-  toolbar_->ShowBusy(busy);
-  tree_->setEnabled(!busy);
-  list_->setEnabled(!busy);
-  if (!busy) SetDetailed(detailed_->isChecked());  // For the focus, which a disabled view has lost.
 }
 
 void CDevhubDlg::SaveDevicesConfig() {
@@ -281,7 +274,7 @@ void CDevhubDlg::SaveDevicesConfig() {
   if (save_is_waiting_) return;
   autosave_timer_.stop();
   ShowFailure(TrySave());
-  SetBusy(false);
+  toolbar_->ShowBusy(false);
 }
 
 QString CDevhubDlg::TrySave() {

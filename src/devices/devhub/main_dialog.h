@@ -48,7 +48,6 @@ class CDevhubDlg : public QDialog {
   void RefreshModel();
 
   void ScheduleAutosave();
-  void SetBusy(bool busy);
   /// Tells the user when it fails.
   void SaveDevicesConfig();
   QString TrySave();

@@ -174,6 +174,37 @@ TEST(ChannelPage, TakesAWholeNumberOrNothingOfIt) {
   });
 }
 
+TEST(Selection, FollowsTheUserRightAfterOkAndStaysOnARenamedInput) {
+  const test::Rig rig({.inputs = QStringList(4, Dc(0))});
+  Hub hub;
+  hub.View().setCurrentItem(&hub.Row("Sig_1_1"));
+  const auto press = [&](Qt::Key key) { QTest::keyClick(hub.focusWidget() ? hub.focusWidget() : &hub, key); };
+  const auto edit = [&](const char* box, const char* text) {
+    ASSERT_TRUE(test::InModalDialog([&] { hub.Give("properties"); },
+                                    [&](QWidget& dialog) {
+                                      Retype(Control(dialog, box), text);
+                                      Click(Control(dialog, "ok"));
+                                    }));
+  };
+  edit("sense", "0.1");
+  press(Qt::Key_Down);
+  edit("sense", "0.2");
+  QTest::mouseClick(hub.View().viewport(), Qt::LeftButton, {},
+                    hub.View().visualItemRect(hub.View().findItems("Sig_1_3", Qt::MatchRecursive).at(0)).center());
+  edit("sense", "0.3");
+  hub.WaitForAutosave();
+  for (const auto& [input, sense] : {std::pair(1, "0.1"), {2, "0.2"}, {3, "0.3"}}) {
+    EXPECT_EQ(hub.Details(QString("Sig_1_%1").arg(input)).section('|', 0, 0), sense);
+  }
+
+  edit("name", "Стол");
+  const QTreeWidgetItem* const renamed = &hub.Row("Стол");
+  ASSERT_TRUE(test::WaitFor([&] { return &hub.Row("Стол") != renamed; })) << "the server has learnt the name";
+  press(Qt::Key_Down);
+  edit("sense", "0.4");
+  EXPECT_EQ(hub.Details("Sig_1_4").section('|', 0, 0), "0.4");
+}
+
 TEST(SwitchedOffInput, IsGreyAndComesBackWithItsCalibrationAndTheNewestEdit) {
   const test::Rig rig({.inputs = {Dc(0), Dc(1), Dc(0), Dc(0)}});
   formats::DeviceConfig device = test::DeviceAsItIs(4);
@@ -265,7 +296,7 @@ TEST(Saving, WaitsForTheUserWithoutAutosaveIsMadeAtExitWithItAndTellsOfAFailure)
   EXPECT_EQ(hub.size(), QSize(700, 300));
   EXPECT_TRUE(hub.View("list").isVisible() && !hub.View().isVisible());
   set_shift(hub, "2");
-  EXPECT_TRUE(hub.View().isEnabled());
+  EXPECT_FALSE(hub.IsSaveDue());
   EXPECT_EQ(InDevicesFile("//Shift"), "1");
   Click(Control(hub, "save"));
   EXPECT_EQ(InDevicesFile("//Shift"), "2");

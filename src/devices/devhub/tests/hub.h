@@ -92,10 +92,10 @@ class Hub : public CDevhubDlg {
     return testing::AssertionFailure() << qPrintable(Rows().join('|') + '\n' + Rows("list").join('|'));
   }
 
-  /// Waits for the row, and until the view takes clicks.
+  /// Waits for the row, and until a save that is due has been made.
   QTreeWidgetItem& Row(const QString& text, const QString& view = "tree") const {
     const auto find = [&] { return View(view).findItems(text, Qt::MatchExactly | Qt::MatchRecursive).value(0); };
-    if (!test::WaitFor([&] { return find() && View().isEnabled(); }))
+    if (!test::WaitFor([&] { return find() && !IsSaveDue(); }))
       throw std::runtime_error("no row " + text.toStdString());
     return *find();
   }
@@ -133,10 +133,11 @@ class Hub : public CDevhubDlg {
     return entries;
   }
 
-  /// Until a save that is due has been made.
+  bool IsSaveDue() const { return findChild<QAction*>("busy")->isVisible(); }
+
   void WaitForAutosave() const {
-    EXPECT_TRUE(Control(*this, "busy").isVisibleTo(this) || !View().isEnabled());
-    ASSERT_TRUE(test::WaitFor([this] { return View().isEnabled(); }));
+    EXPECT_TRUE(IsSaveDue());
+    ASSERT_TRUE(test::WaitFor([this] { return !IsSaveDue(); }));
   }
 };
 

@@ -27,10 +27,10 @@ void CMainToolBar::AddButtons(const Commands& commands) {
   auto* gap = new QWidget;
   gap->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
   addWidget(gap);
-  auto* indicator = frame::Named(new QProgressBar, "busy");
+  auto* indicator = new QProgressBar;
   indicator->setRange(0, 0);
   indicator->setFixedSize(kBusyWidth, kIconSide);
-  busy_ = addWidget(indicator);
+  busy_ = frame::Named(addWidget(indicator), "busy");
   ShowBusy(false);
 }
 

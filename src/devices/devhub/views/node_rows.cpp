@@ -24,6 +24,16 @@ bool CompareSiblings(const object& a, const object& b) {
   return a.kind == Kind::kInput && b.kind == Kind::kInput && a.channel->physical() > b.channel->physical();
 }
 
+/// The row that has taken an input's place because it bears another name now, or null.
+const object* SuccessorOf(const QTreeWidgetItem& item) {
+  const object& node = *NodeOf(&item);
+  for (int row = 0; node.kind == Kind::kInput && row < item.parent()->childCount(); ++row) {
+    const object* const other = NodeOf(item.parent()->child(row));
+    if (other != &node && other->channel->physical() == node.channel->physical()) return other;
+  }
+  return nullptr;
+}
+
 converter::Description DescriptionOf(const object& node) {
   return node.channel ? node.channel->description() : converter::Description();
 }
@@ -66,7 +76,7 @@ void NodeRows::OnObjectRemoved(const object* node) {
   if (!item) return;
   // Else the view would move the selection on, and the next command would meet a node that the user never chose.
   const object* const selected = SelectedObject();
-  if (selected && (selected == node || selected->parent == node)) Select(nullptr);
+  if (selected && (selected == node || selected->parent == node)) Select(SuccessorOf(*item));
   Forget(*item);
   delete item;
 }
