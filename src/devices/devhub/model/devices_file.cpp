@@ -65,6 +65,10 @@ formats::DeviceConfig WithStored(formats::DeviceConfig device, const formats::De
                                  const UnsavedSettings& unsaved) {
   if (!stored) return device;
   const formats::DeviceSettings present = std::exchange(device.settings, stored->settings);
+  using Settings = formats::DeviceSettings;
+  for (const auto list : {&Settings::KodAmplify, &Settings::PRUS, &Settings::Atten}) {
+    if ((device.settings.*list).empty()) device.settings.*list = present.*list;
+  }
   if (unsaved.AreRatesGiven(*stored)) {
     device.settings.ModaADC = present.ModaADC;
     device.settings.Rate = present.Rate;

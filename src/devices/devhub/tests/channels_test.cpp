@@ -542,6 +542,17 @@ TEST(Saving, SparesWhatAnotherProgramHasStoredWhileAPageWasOpen) {
   }
 }
 
+TEST(Saving, TakesTheListsThatTheFileLacksFromTheModule) {
+  const test::Rig rig({.inputs = {Dc(0), Dc(0)}});
+  test::SaveDevicesConfig(test::DeviceAsItIs(2));
+  const test::Client client;
+  Hub hub;
+  hub.Row("Sig_1_2");
+  qxadc::AdcEditInfo(15, 0, [](qxadc::DeviceInfoBlock& block) { block.gain_code[1] = 2; });
+  hub.Give("save");
+  EXPECT_EQ(InDevicesFile("//KodAmplify"), "0,2,0,0,0,0,0,0,0,0,0,0,0,0,0,0");
+}
+
 TEST(Saving, LeavesAModuleTheRateThatAProgramHasSetForItself) {
   const test::Rig rig({.inputs = {Dc(0)}});
   test::SaveDevicesConfig(test::DeviceAsItIs(1));
