@@ -20,7 +20,7 @@ struct SensorRecord {
   std::int32_t preamplifier = 0;  ///< 0 none, 1 a preamplifier, 2 the ICP supply.
   float reference = 0;            ///< The level of 0 dB.
   float shift = 0;
-  QString afch = {};  ///< The name of its frequency-response curve.
+  QString afch = {};  ///< Its frequency-response correction file; empty for none.
 
   bool operator==(const SensorRecord&) const = default;
 };

@@ -15,7 +15,8 @@ using dataport::ChannelKind;
 
 FoundChannel ListedChannel(const dataport::CDataportCtrl& control, int index, const QString& parent_key, int number) {
   const Description description{control.Commentary(index), control.Conversion(index), control.Sense(index),
-                                control.Reference(index),  control.ShifLevel(index),  control.GetAmplify(index)};
+                                control.Reference(index),  control.ShifLevel(index),  control.GetAmplify(index),
+                                control.AFCH(index)};
   return {ChannelKey(parent_key, description.name, number), number, index,
           control.Kind(index) != ChannelKind::kSwitchedOff, description};
 }

@@ -10,6 +10,8 @@
 namespace qelora::devhub::converter {
 
 inline constexpr char kChannelMimeType[] = "application/x-CF_QEL_CHANNEL";
+/// Beside it, the name of the channel's correction file in UTF-8, for which that has no room.
+inline constexpr char kCorrectionMimeType[] = "application/x-CF_QEL_CHANNEL-AFCH";
 
 /// The name and the unit are cut to 64 characters.
 QByteArray EncodeClipboardItem(const channel::clipboard& record);

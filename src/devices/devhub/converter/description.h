@@ -14,6 +14,7 @@ struct Description {
   float reference = 0;
   float shift = 0;
   float amplify = 1;
+  QString afch = {};  ///< Its frequency-response correction file; empty for none.
 
   bool operator==(const Description&) const = default;
 };
@@ -24,7 +25,8 @@ inline Description DescriptionIn(const formats::ChannelConfig& channel) {
           static_cast<float>(channel.Sense),
           static_cast<float>(channel.Reference),
           static_cast<float>(channel.Shift),
-          static_cast<float>(channel.Amplify)};
+          static_cast<float>(channel.Amplify),
+          channel.AFCH};
 }
 
 }  // namespace qelora::devhub::converter

@@ -40,7 +40,7 @@ Description Repeated(const Description& from, const Description& to, Description
     ((from.*fields != to.*fields ? void(description.*fields = to.*fields) : void()), ...);
   };
   repeat(&Description::name, &Description::units, &Description::sense, &Description::reference, &Description::shift,
-         &Description::amplify);
+         &Description::amplify, &Description::afch);
   return description;
 }
 

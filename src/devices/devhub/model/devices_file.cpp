@@ -15,7 +15,7 @@ constexpr int kSavedPreamplifiers = 8;
 constexpr int kSavedAttenuators = 3;
 /// What `Preamplifier` says of an input in the first mode of the sensor supply.
 constexpr int kSuppliedInput = 2;
-/// What it says of one whose preamplifier the server counts in. Like the correction file it is entered by hand.
+/// What it says of one whose preamplifier the server counts in. It is entered by hand.
 constexpr int kPreamplifiedInput = 1;
 
 /// What the server gives a module of its element, the other way round.
@@ -57,6 +57,7 @@ void Store(const Description& description, formats::ChannelConfig& channel) {
   channel.Amplify = description.amplify;
   channel.Reference = description.reference;
   channel.Shift = description.shift;
+  channel.AFCH = description.afch;
 }
 
 /// What the file has of a module counts. The module as it is tells what is missing there, and its rates: shaker

@@ -30,7 +30,9 @@ constexpr std::chrono::milliseconds kLevelPeriod{500};
 
 std::optional<channel::clipboard> ChannelOnClipboard() {
   const QMimeData* const data = QApplication::clipboard()->mimeData();
-  return data ? converter::DecodeClipboardItem(data->data(converter::kChannelMimeType)) : std::nullopt;
+  auto record = data ? converter::DecodeClipboardItem(data->data(converter::kChannelMimeType)) : std::nullopt;
+  if (record) record->description.afch = QString::fromUtf8(data->data(converter::kCorrectionMimeType));
+  return record;
 }
 
 /// Only a choice from its list counts as one: typing an entry's text does not.
@@ -158,7 +160,8 @@ void CChannelTab::ConnectSwitches() {
 void CChannelTab::TakeSensor(int index) {
   const formats::SensorRecord& sensor = sensors_.at(index);
   const float sense = sensor.sense != 0 ? sensor.sense : channel_.sense();
-  channel_.set_description({sensor.name, sensor.unit, sense, sensor.reference, sensor.shift, sensor.amplify});
+  channel_.set_description(
+      {sensor.name, sensor.unit, sense, sensor.reference, sensor.shift, sensor.amplify, sensor.afch});
   if (channel_.set_icp(sensor.preamplifier)) icp_->setChecked(sensor.preamplifier != 0);
   Fill();
   if (sensor.sense == 0) AskForSense();
@@ -219,6 +222,7 @@ void CChannelTab::CopyChannelToClipboard() {
   if (!sense_->hasAcceptableInput()) record.description.sense = 0;
   auto* data = new QMimeData;
   data->setData(converter::kChannelMimeType, converter::EncodeClipboardItem(record));
+  data->setData(converter::kCorrectionMimeType, record.description.afch.toUtf8());
   QApplication::clipboard()->setMimeData(data);
 }
 

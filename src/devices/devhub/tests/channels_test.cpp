@@ -160,6 +160,31 @@ TEST(ChannelPage, AsksForTheSensitivityOfASensorThatHasNoneInTheDatabase) {
   });
 }
 
+TEST(ChannelPage, GivesAnInputTheCorrectionFileOfItsSensorOrNone) {
+  const test::Rig rig({.inputs = {Dc(0), Dc(0)}});
+  const formats::SensorRecord sensors[] = {{"Микрофон", "Па", 0.05f, 1, 0, 2e-5f, 0, "микрофон.txt"},
+                                           {"Датчик", "Па", 0.05f, 1, 0, 2e-5f, 0}};
+  ASSERT_TRUE(formats::WriteSensors(pathctl::ConfigPath(formats::kSensorsConfigName), sensors));
+  const test::Client client;
+  Hub hub;
+  const auto wait_for_files = [&](const char* first, const char* second) {
+    return test::WaitFor([&] { return client.AFCH(0) == first && client.AFCH(1) == second; });
+  };
+  hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) {
+    Pick(dialog, "name", "Микрофон");
+    Click(Control(dialog, "copy"));
+  });
+  ASSERT_TRUE(wait_for_files("микрофон.txt", ""));
+  hub.Edit("Sig_1_2", "ok", [](QWidget& dialog) { Click(Control(dialog, "paste")); });
+  ASSERT_TRUE(wait_for_files("микрофон.txt", "микрофон.txt"));
+  hub.Edit("Микрофон", "cancel", [](QWidget& dialog) { Pick(dialog, "name", "Датчик"); });
+  hub.Edit("Микрофон", "ok", [](QWidget& dialog) { Retype(Control(dialog, "name"), "Первый"); });
+  ASSERT_TRUE(test::WaitFor([&] { return client.Commentary(0) == "Первый"; }));
+  ASSERT_TRUE(wait_for_files("микрофон.txt", "микрофон.txt"));
+  hub.Edit("Первый", "ok", [](QWidget& dialog) { Pick(dialog, "name", "Датчик"); });
+  ASSERT_TRUE(wait_for_files("", "микрофон.txt"));
+}
+
 TEST(ChannelPage, TakesAWholeNumberOrNothingOfIt) {
   const test::Rig rig({.inputs = {Dc(0)}});
   platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
