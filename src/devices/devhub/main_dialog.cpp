@@ -7,6 +7,7 @@
 #include <QKeyEvent>
 #include <QMenuBar>
 #include <QScreen>
+#include <algorithm>
 
 #include "devices/devhub/dialog_parts.h"
 #include "devices/devhub/model/devices_file.h"
@@ -18,9 +19,11 @@
 #include "devices/devhub/vinto/device_vintoau.h"
 #include "formats/devices_config.h"
 #include "formats/sensors_config.h"
+#include "frame/config_file.h"
 #include "frame/message_box.h"
 #include "frame/panel_link.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/clients.h"
 
 namespace qelora::devhub {
 namespace {
@@ -231,6 +234,14 @@ void CDevhubDlg::Identify() {
   const std::shared_ptr<object> node = SelectedObject();
   if (!node || !node->module) return;
   if (node->module->is_blinking()) return StopIdentifying();
+  // One of them is its own.
+  const bool stops_others =
+      std::ranges::count_if(crawler_.control().PointAllInfo().ClientSlot, server::IsWorkingClient) > 1;
+  const char* const question =
+      "Пока модуль выделен, сбор данных остановлен: измерения и записи других программ прервутся, а выходы "
+      "отключатся.\n"
+      "Продолжить?";
+  if (stops_others && !frame::Confirm(this, windowTitle(), question)) return;
   node->module->blink();
   if (!node->module->is_blinking()) return;
   identified_ = node;

@@ -39,6 +39,7 @@ class CDevhubDlg : public QDialog {
   void ShowContextMenu(const QPoint& position);
   void ShowProperties();
   void ToggleEnabled();
+  /// Asks first where that stops others' records and outputs.
   void Identify();
   void StopIdentifying();
   /// Before a change that the end of the identification would undo.

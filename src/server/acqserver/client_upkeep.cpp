@@ -6,20 +6,9 @@
 #include "platform/text.h"
 #include "platform/window.h"
 #include "server/acqserver/journal.h"
-#include "server/acqserver/rings/published_channels.h"
 #include "server/pathctl/pathctl.h"
 
 namespace qelora::acqserver {
-namespace {
-
-/// The programs that start with the server do not keep it alive.
-bool IsWorkingClient(const ClientSlotS& slot) {
-  if (slot.state != SlotState::kConnected) return slot.state == SlotState::kReserved;
-  return slot.window == platform::kNoWindow ||
-         !(RunsProgram(slot, u"netpublish.exe") || RunsProgram(slot, kModbusMaster));
-}
-
-}  // namespace
 
 void ClientUpkeep::Run() {
   cycle_ = cycle_ % watchdog_cycles_ + 1;

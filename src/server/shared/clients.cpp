@@ -84,6 +84,12 @@ bool RunsProgram(const ClientSlotS& slot, std::u16string_view name) {
   return path.find(name) != std::u16string_view::npos;
 }
 
+bool IsWorkingClient(const ClientSlotS& slot) {
+  if (slot.state != SlotState::kConnected) return slot.state == SlotState::kReserved;
+  return slot.window == platform::kNoWindow ||
+         !(RunsProgram(slot, u"netpublish.exe") || RunsProgram(slot, kModbusMaster));
+}
+
 void ReleaseClient(const SharedState& state, int slot) {
   ClientHoldings& holdings = state.ledger().holdings[slot];
   FreePublishedChannels(state.info(), holdings.window);

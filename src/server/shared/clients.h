@@ -38,6 +38,11 @@ bool IsDacAbandoned(const SharedState& state, int dac_channel);
 /// Whether the path of a slot's program contains `name`.
 bool RunsProgram(const ClientSlotS& slot, std::u16string_view name);
 
+inline constexpr std::u16string_view kModbusMaster = u"mbbridge.exe";
+
+/// Whether the slot is in use by a program that somebody works with, and not by one that starts with the server.
+bool IsWorkingClient(const ClientSlotS& slot);
+
 /// The one way a client ends, whether it disconnects, is destroyed or is found dead: frees its published channels,
 /// gives back its DAC requests, raises the change flags for what it had, and frees the slot. Call it under the
 /// table lock.

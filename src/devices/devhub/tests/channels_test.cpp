@@ -793,7 +793,7 @@ TEST_F(SupplySwitch, IsAsAnotherProgramHasStoredItSinceTheSave) {
 
 TEST_F(SupplySwitch, IsSavedAsAnotherProgramHasStoredItWhileTheModuleBlinks) {
   Store(0b10);
-  hub_->Menu(kModuleRow, "Выделить");
+  hub_->Identify(kModuleRow);
   device_.settings.HCPChannel = 0;
   test::SaveDevicesConfig(device_);
   hub_->Give("save");

@@ -133,6 +133,12 @@ class Hub : public CDevhubDlg {
     return entries;
   }
 
+  /// Answers the question that it asks while other programs are connected.
+  void Identify(const QString& row, QMessageBox::StandardButton answer = QMessageBox::Ok) {
+    EXPECT_TRUE(test::InModalDialog([&] { Menu(row, "Выделить"); },
+                                    [&](QWidget& box) { Click(*static_cast<QMessageBox&>(box).button(answer)); }));
+  }
+
   bool IsSaveDue() const { return findChild<QAction*>("busy")->isVisible(); }
 
   void WaitForAutosave() const {

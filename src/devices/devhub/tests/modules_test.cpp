@@ -133,7 +133,7 @@ TEST(ModulePages, LeaveAloneAModuleThatHasTakenTheNumberOfTheirs) {
     });
   };
   hub.Row("SIMULATED ADC № 2");
-  hub.Menu("SIMULATED ADC № 1", "Выделить");  // The server keeps its list meanwhile.
+  hub.Identify("SIMULATED ADC № 1");  // The server keeps its list meanwhile.
   hub.Edit("SIMULATED ADC № 2", "ok", [&](QWidget& dialog) {
     Page(dialog, "Цифровой порт");
     ASSERT_TRUE(plug_in(1, 3));
@@ -281,7 +281,9 @@ TEST_F(Identification, RunsALightAndASaveMeanwhileStoresTheTrueMasks) {
   EXPECT_EQ(converter::LitInput(5, 1), 0);
 
   Hub hub;
-  hub.Menu(kModuleRow, "Выделить");
+  hub.Identify(kModuleRow, QMessageBox::Cancel);
+  EXPECT_FALSE(converter::device::blinking()) << "it would stop another program's record";
+  hub.Identify(kModuleRow);
   for (const int input : {0, 1, 2, 3, 2, 1, 0}) {
     ASSERT_TRUE(test::WaitFor([&] { return Masks() == std::array{1u << input, 0u, 0u}; })) << input;
   }
@@ -297,11 +299,19 @@ TEST_F(Identification, RunsALightAndASaveMeanwhileStoresTheTrueMasks) {
   EXPECT_EQ(Masks(), kTrueMasks);
 }
 
+TEST(IdentificationAlone, AsksNothing) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  Hub hub;
+  hub.Menu(kModuleRow, "Выделить");
+  EXPECT_TRUE(converter::device::blinking());
+}
+
 TEST_F(Identification, LeavesTheServerAndTheInputsAsTheyWereHoweverTheProgramEnds) {
   for (const int signal : {SIGTERM, SIGKILL}) {
     test::RemoteWindow program("devhub");
     program.OpenContextMenu(kModuleRow);
     program.Press("Выделить");
+    program.Press("OK");
     ASSERT_TRUE(test::WaitFor([] { return Masks()[0] == 0b100; }));
     program.process().Signal(signal);
     EXPECT_EQ(program.process().WaitForExit() == 0, signal == SIGTERM);

@@ -13,6 +13,4 @@ std::span<VirtChanS> OrderVirtualChannels(const SharedState& state);
 /// The list entry of the record at `position` among the published channels.
 Channel PublishedChannel(const VirtChanS& record, int position);
 
-inline constexpr std::u16string_view kModbusMaster = u"mbbridge.exe";
-
 }  // namespace qelora::acqserver
