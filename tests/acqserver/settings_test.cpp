@@ -192,6 +192,34 @@ TEST(Calibration, RecordsAreCountedThroughADigitalModule) {
   EXPECT_THAT(client.ReadNext(15, 10), Each(FloatNear(1000.0f / 2 / 4 - 5, 0.2f)));
 }
 
+TEST(Calibration, StaysWithItsInputWhileTheServerRuns) {
+  const RigModule first{.serial = 1, .inputs = {Dc(1), Dc(1)}};
+  const RigModule earlier{.type = 14, .serial = 2, .inputs = {Dc(1)}};
+  const Rig rig(first);
+  platform::RegistryKey(platform::Hive::kLocalMachine).Write(pathctl::kDirCorrect, ScratchPath("correct/"));
+  WriteFile(ScratchPath("correct/ADC.dat"), "1 1 100\n2 1 200\n");
+  formats::DeviceConfig device = DeviceAsItIs(2, 1);
+  device.settings.Channel = 0b10;
+  SaveDevicesConfig(device);
+  Client client;
+  const auto expect_level = [&](const char* name, float level) {
+    const int channel = client.WaitForChannel(name);
+    client.WaitSeconds(channel, 0.1);
+    EXPECT_THAT(client.ReadNext(channel, 10), Each(FloatNear(level, 0.2f))) << name;
+  };
+  expect_level("Sig_1_2", 800);
+  rig.Rewrite({earlier, first});
+  expect_level("Sig_2_2", 800);
+  expect_level("Sig_1_1", 1000);
+  rig.Rewrite(earlier);
+  client.WaitForChannel("Sig_1_1");
+  rig.Rewrite({earlier, first});
+  expect_level("Sig_2_2", 800);
+  device.settings.Channel = 0b11;
+  SaveDevicesConfig(device);
+  expect_level("Sig_2_1", 900);
+}
+
 TEST(Sensor, DescribesItsOwnChannel) {
   const Rig rig(
       {.type = 12,

@@ -5,7 +5,6 @@
 #include <set>
 #include <thread>
 
-#include "server/acqserver/devices/module_channels.h"
 #include "server/acqserver/journal.h"
 #include "server/acqserver/rings/common_time.h"
 #include "server/acqserver/rings/list_lock.h"
@@ -287,7 +286,8 @@ void LiveSource::FollowStrays() {
 }
 
 void LiveSource::ReserveMemory() {
-  const std::vector<Channel> inputs = MergeInputs({}, DescribeInputs(devices_.modules().adc, settings_, state_.info()));
+  const std::vector<Channel> inputs =
+      MergeInputs({}, DescribeInputs(devices_.modules().adc, settings_, state_.info(), correction_places_));
   double samples_per_s = 0;
   for (const Channel& input : inputs) samples_per_s += input.entry.Freq;
   const bool is_fast = samples_per_s >= kFastSamplesPerS;
@@ -300,7 +300,7 @@ void LiveSource::BuildChannelTable() {
   ServerInfoS& info = state_.info();
   // A client clears the status word to be rid of channels that are gone or switched off.
   if (info.status == 0) inputs_.clear();
-  const std::vector<Channel> present = DescribeInputs(devices_.modules().adc, settings_, info);
+  const std::vector<Channel> present = DescribeInputs(devices_.modules().adc, settings_, info, correction_places_);
   if (present.size() >= kMaxChannels) table_.ReportOverflow();
   inputs_ = MergeInputs(inputs_, present);
   outputs_ = DescribeOutputs(static_cast<int>(present.size()));

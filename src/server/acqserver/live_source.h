@@ -13,6 +13,7 @@
 #include "server/acqserver/devices/device_starter.h"
 #include "server/acqserver/devices/device_watcher.h"
 #include "server/acqserver/devices/devices.h"
+#include "server/acqserver/devices/module_channels.h"
 #include "server/acqserver/devices/source_watcher.h"
 #include "server/acqserver/echo_origins.h"
 #include "server/acqserver/stray_clocks.h"
@@ -89,6 +90,7 @@ class LiveSource {
   EchoOrigins echo_origins_;
   std::vector<HeldOutput> held_outputs_;
   std::vector<Channel> inputs_;
+  CorrectionPlaces correction_places_;
   std::vector<Channel> outputs_;
   std::optional<DemoSignals> demo_;
   double ahead_s_ = 0;  ///< The lead of the fastest module's clock over the server's that the next start has to keep.

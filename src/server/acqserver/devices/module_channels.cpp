@@ -63,10 +63,10 @@ void TakeSimulatedSensor(const qxadc::SensorChannel& sensor, ChanParamS& paramet
   parameters.Sense = sensor.sensitivity;
 }
 
-void ComputeChannelScale(const DeviceInfoBlock& block, const ServerInfoS& info, Channel& channel) {
+void ComputeChannelScale(const DeviceInfoBlock& block, const ServerInfoS& info, int place, Channel& channel) {
   ChanEntryS& entry = channel.entry;
   const ChanParamS& parameters = channel.parameters;
-  const AdcCorrection correction = info.adc_correction[entry.ParamIndex];
+  const AdcCorrection correction = info.adc_correction[place];
 
   const double first = block.adc_channel_resolution_v[0];
   const bool is_calibrated = first >= kFinestResolutionV && first <= kCoarsestResolutionV;
@@ -78,7 +78,7 @@ void ComputeChannelScale(const DeviceInfoBlock& block, const ServerInfoS& info, 
   double gain = resolution_v / volts_per_unit;
   if (!is_calibrated) gain /= NonZero(correction.factor);
   if (parameters.Preamplifier == 1) {
-    gain /= NonZero(block.preamplifier_gain[entry.SubChannel]) * NonZero(info.preamplifier_factor[entry.ParamIndex]);
+    gain /= NonZero(block.preamplifier_gain[entry.SubChannel]) * NonZero(info.preamplifier_factor[place]);
   }
   entry.Gain = static_cast<float>(gain);
   entry.Offset = static_cast<float>(correction.zero_offset / kMillivoltsPerVolt / volts_per_unit + parameters.Shift);
@@ -129,7 +129,7 @@ void RelateRates(double adc_rate_hz, double dac_rate_hz, ChanEntryS& entry) {
 }  // namespace
 
 std::vector<Channel> DescribeInputs(std::span<const Module> adc_modules, const DeviceSettings& settings,
-                                    const ServerInfoS& info) {
+                                    const ServerInfoS& info, CorrectionPlaces& places) {
   std::vector<Channel> channels;
   for (int index = 0; index < std::ssize(adc_modules); ++index) {
     const Module& module = adc_modules[index];
@@ -143,11 +143,14 @@ std::vector<Channel> DescribeInputs(std::span<const Module> adc_modules, const D
       channel.entry.SubChannel = input;
       channel.entry.Freq = module.info.adc_rate_hz;
       channel.entry.ChanId = AdcChannelId(module.type, module.serial, input);
+      const auto twins = std::ranges::count(channels, channel.Key(), &Channel::Key);
+      const int next_place = std::min(static_cast<int>(places.size()), kMaxChannels - 1);
+      const int place = places.try_emplace({channel.entry.ChanId, twins}, next_place).first->second;
       if (is_digital) {
         DescribeBit(channel);
       } else {
         DescribeAnalogInput(module, settings.Find(module), channel);
-        ComputeChannelScale(module.info, info, channel);
+        ComputeChannelScale(module.info, info, place, channel);
       }
       channels.push_back(channel);
     }

@@ -2,6 +2,7 @@
 
 // The list entries that stand for the modules' inputs and outputs, with their names and scales.
 
+#include <map>
 #include <span>
 #include <vector>
 
@@ -16,10 +17,14 @@ constexpr bool IsStreaming(ChannelKind kind) {
   return kind == ChannelKind::kAdc || kind == ChannelKind::kDac || kind == ChannelKind::kDigitalBit;
 }
 
+/// The place of each input in ADC.dat and prus.dat, by its identity and how many before it share that. It has the place
+/// for as long as the server runs, so whatever is plugged in later comes behind all that were there.
+using CorrectionPlaces = std::map<std::pair<std::int32_t, std::ptrdiff_t>, int>;
+
 /// Every input of the modules, switched on or not, or their bits in digital mode. Each takes the next parameter
-/// record, and with it that record's calibration in `info`.
+/// record, and its corrections in `info` by `places`, to which new ones are added.
 std::vector<Channel> DescribeInputs(std::span<const Module> adc_modules, const DeviceSettings& settings,
-                                    const ServerInfoS& info);
+                                    const ServerInfoS& info, CorrectionPlaces& places);
 
 /// The input part of the list. So that indexes do not shift, whatever was `listed` stays in its place, as switched off
 /// or gone if need be; inputs that are new and switched on follow.
