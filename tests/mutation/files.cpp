@@ -90,7 +90,7 @@ bool Calibrate(const QByteArray& bytes) {
 
 bool FollowProfile(const QByteArray& bytes) {
   const auto points = formats::ReadNumberPairs(AsFile(bytes));
-  EXPECT_TRUE(std::isfinite(regulator::Profile(points).ValueAt(50)));
+  EXPECT_TRUE(std::isfinite(regulator::Profile(points).ValueAt(50).value_or(0)));
   return !points.empty();
 }
 

@@ -7,7 +7,8 @@
 namespace qelora::test {
 namespace {
 
-const stripchart::TableHeader kTwoColumns{25'000, 1, stripchart::TimeUnit::kSeconds, {"A", "B"}, {"mV", "mV"}, {}};
+const stripchart::TableHeader kTwoColumns{25'000, 1,         stripchart::TimeUnit::kSeconds, {"A", "B"}, {"mV", "mV"},
+                                          {},     {"A", "B"}};
 
 QByteArray RecorderLog() {
   return HeaderText(kTwoColumns, {QDate(2024, 3, 9), QTime(12, 0)}) +
@@ -37,7 +38,7 @@ QByteArray PlotterSettings() {
 bool ReadPlotterSettings(const QByteArray& bytes) {
   xytrace::Settings settings;
   const bool has_keys = ReadSettings(bytes, settings);
-  EXPECT_GE(settings.Points(), 1);
+  EXPECT_GE(settings.Points(1), 1);
   for (const xytrace::Source& source : settings.sources) EXPECT_LT(source.instrument, xytrace::kInstruments.size());
   return has_keys;
 }
