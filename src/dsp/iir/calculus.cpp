@@ -11,13 +11,15 @@ using enum FilterType;
 
 constexpr double kDcCornerHz = 1.0 / 30;
 constexpr double kLowestDcCorner = 1e-5;
+/// Above 25 kHz the corner must not rise further: it would take slow machines' vibrations for a constant.
+constexpr double kHighestDcCornerHz = 0.25;
 
 /// The suite's g is 9.807 as a float, not the standard 9.80665.
 constexpr double kMillimetresPerG = 1000.0 * 9.807f;
 constexpr double kMillimetresPerMetre = 1000;
 
 std::vector<Biquad> DcRemoval(double rate_hz) {
-  const double corner = std::max(kDcCornerHz / rate_hz, kLowestDcCorner);
+  const double corner = std::min(std::max(kDcCornerHz / rate_hz, kLowestDcCorner), kHighestDcCornerHz / rate_hz);
   if (!IsRealisable(corner)) return {};
   const Biquad section = HighPassSection(corner, kButterworthQ);
   return {section, section};

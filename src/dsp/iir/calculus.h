@@ -8,7 +8,7 @@
 
 namespace qelora::dsp {
 
-/// A fourth-order high-pass at 1/30 Hz, or at a 100,000th of the rate when that is higher.
+/// A fourth-order high-pass at 1/30 Hz, or at a 100,000th of the rate when that is higher, but never above 0.25 Hz.
 class CIirFiltrNoDCDouble final : public CCustomIirFiltrDouble {
  public:
   /// `type` must be kDcRemoval; the frequency is not used.

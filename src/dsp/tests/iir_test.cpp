@@ -219,7 +219,7 @@ TEST(Calculus, SimpleSectionsDifferentiateAndIntegrate) {
 }
 
 TEST(Calculus, DcRemovalHasItsCornerAtEveryRate) {
-  for (const auto& [rate_hz, corner_hz] : {std::pair{100.0, 1.0 / 30}, {50'000.0, 0.5}}) {
+  for (const auto& [rate_hz, corner_hz] : {std::pair{100.0, 1.0 / 30}, {10'000.0, 0.1}, {100'000.0, 0.25}}) {
     auto filter = At<CIirFiltrNoDCDouble>(rate_hz);
     ASSERT_TRUE(filter.Create(kDcRemoval));
     EXPECT_NEAR(Gain(filter, corner_hz, rate_hz, 4 / corner_hz), 0.5, 1e-5);

@@ -138,6 +138,17 @@ TEST(VibrationChain, HasNoValueBeforeItIsTrue) {
   }
 }
 
+TEST(VibrationChain, MeasuresASlowMachineAtAHighRateToo) {
+  constexpr double kRateHz = 100'000, kToneHz = 2, kOmegaOfTone = 2 * std::numbers::pi * kToneHz;
+  VibrationChain chain(kRateHz, AccelerationUnit::kG, kBands[0], 1);
+  PerQuantity<double> peaks{};
+  Watch(chain, kRateHz, kToneHz, 0.1, 15, [&](double time_s, const VibrationChain::Reading& reading) {
+    for (int i = 0; time_s > 14 && i < kQuantities; ++i) peaks[i] = std::max(peaks[i], reading.peak[i]);
+  });
+  const PerQuantity<double> amplitudes{0.1, 980.7 / kOmegaOfTone, 980.7 / kOmegaOfTone / kOmegaOfTone};
+  for (int i = 0; i < kQuantities; ++i) EXPECT_NEAR(peaks[i] / amplitudes[i], 1, 0.01) << i;
+}
+
 TEST(VibrationChain, GuardsAlsoBetweenPausesThatFollowFasterThanItSettles) {
   const Settings settings{.header = {}, .thresholds = {10, 10, 0.05}};
   VibrationChain chain(10'000, AccelerationUnit::kG, kBands[0], 1);
