@@ -54,8 +54,9 @@ PerQuantity<float> FullScale(const frame::ChannelInfo& channel, const Band& band
                    std::max(band.low_hz, kLowestDisplacementHz));
 }
 
-PerQuantity<float> HostedFullScale(const frame::ChannelInfo& channel) {
-  return Integrals(channel.max_level, kMillimetresInMetre, 1, 1);
+PerQuantity<float> ThresholdLimits(const frame::ChannelInfo& channel) {
+  constexpr float kLowestHz = 0.5f;
+  return Integrals(channel.max_level, RoughMillimetresInUnit(channel), kLowestHz, kLowestHz);
 }
 
 std::vector<frame::ResultKind> DescribeOutputs(const frame::ChannelInfo& channel, const Band& band) {

@@ -21,8 +21,8 @@ std::vector<int> ListAccelerationChannels(const frame::ChannelList& channels);
 
 /// The largest values that the channel can give in this band, whose edges are limited to its rate.
 PerQuantity<float> FullScale(const frame::ChannelInfo& channel, const Band& band);
-/// What stands for them in a hosted meter: a full-scale signal of 1 Hz in m/s².
-PerQuantity<float> HostedFullScale(const frame::ChannelInfo& channel);
+/// The largest values that a threshold may have: those of a full-scale vibration at the lowest frequency of any band.
+PerQuantity<float> ThresholdLimits(const frame::ChannelInfo& channel);
 
 /// The three quantities in their order, and then the dry contact.
 std::vector<frame::ResultKind> DescribeOutputs(const frame::ChannelInfo& channel, const Band& band);

@@ -43,10 +43,7 @@ void ValidateThresholds(Settings& settings, const Surroundings& around) {
   PerQuantity<float> limits;
   limits.fill(std::numeric_limits<float>::max());
   // A record passes, and its full scale with it.
-  if (AccelerationUnitOf(channel) && !channel.from_record) {
-    limits =
-        around.hosted ? HostedFullScale(channel) : FullScale(channel, kBands[settings.band].LimitedTo(channel.rate_hz));
-  }
+  if (AccelerationUnitOf(channel) && !channel.from_record) limits = ThresholdLimits(channel);
   for (int i = 0; i < kQuantities; ++i) frame::Limit(settings.thresholds[i], 0, limits[i]);
 }
 

@@ -98,7 +98,7 @@ TEST_F(Vibgauge, ABurstRaisesJustTheChosenPinForTheHoldTime) {
     RunningDialog<MainDialog> meter;
     Pick(meter, "band", 1);
     for (const char* box : {"velocity_threshold", "displacement_threshold"}) Type(Control(meter, box), "1e9");
-    EXPECT_EQ(TextOf(Control(meter, "velocity_threshold")), "26.53");
+    EXPECT_EQ(TextOf(Control(meter, "velocity_threshold")), "3183.10");
     Type(Control(meter, "acceleration_threshold"), "3");
     for (const char* box : {"threshold_control", "dry_contact", "contact_channel", "digital_output"}) {
       Click(Control(meter, box));

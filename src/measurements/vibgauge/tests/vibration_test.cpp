@@ -190,12 +190,17 @@ TEST(VibSettings, NameOnlyAccelerationsUnlessAHostInsists) {
 }
 
 TEST(VibSettings, ThresholdsAndPublishedRangesFollowTheChannel) {
-  Settings settings{.header = {}, .channel = 2, .thresholds = {11, 1000, 1000}};
+  // 10 g at 0.5 Hz, roughly: the most that the sensor can see in any band.
+  constexpr float kVelocityLimit = 1e5 / std::numbers::pi, kDisplacementLimit = kVelocityLimit / std::numbers::pi;
+  Settings settings{.header = {}, .channel = 2, .band = 1, .thresholds = {11, 1e6, 50}};
   Validate(settings, {kChannels});
   EXPECT_EQ(settings.list_position, 1);
   EXPECT_EQ(settings.thresholds[kAcceleration], 10);
-  EXPECT_NEAR(settings.thresholds[kVelocity], 265.26, 0.01);
-  EXPECT_NEAR(settings.thresholds[kDisplacement], 4.222, 0.001);
+  EXPECT_FLOAT_EQ(settings.thresholds[kVelocity], kVelocityLimit);
+  EXPECT_EQ(settings.thresholds[kDisplacement], 50);
+  settings.thresholds[kDisplacement] = 1e6;
+  Validate(settings, {kChannels});
+  EXPECT_FLOAT_EQ(settings.thresholds[kDisplacement], kDisplacementLimit);
 
   const frame::ChannelList record({{.unit = "g", .rate_hz = 25'000, .max_level = 1, .from_record = true}});
   settings.channel = 0;
