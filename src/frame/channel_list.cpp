@@ -105,7 +105,7 @@ std::optional<int> ChannelList::Locate(const dataport::ChannelRef& chosen) const
       chosen, Count(), [this](int index) { return channels_[index].Ref(); }, departures_);
 }
 
-int ChannelList::StandIn(int place) const {
+int ChannelList::StandIn(int place, bool (*is_wanted)(const ChannelInfo&)) const {
   const auto nearest = [&](auto is_fit) -> std::optional<int> {
     const auto end = channels_.begin() + std::clamp(place + 1, 0, Count());
     const auto below = std::find_if(std::make_reverse_iterator(end), channels_.rend(), is_fit);
@@ -113,8 +113,8 @@ int ChannelList::StandIn(int place) const {
     const auto above = std::find_if(end, channels_.end(), is_fit);
     return above != channels_.end() ? std::optional(static_cast<int>(above - channels_.begin())) : std::nullopt;
   };
-  const auto is_input = [](const ChannelInfo& channel) {
-    return !channel.own && !channel.is_result && !channel.has_left;
+  const auto is_input = [is_wanted](const ChannelInfo& channel) {
+    return !channel.own && !channel.is_result && !channel.has_left && (!is_wanted || is_wanted(channel));
   };
   std::optional<int> found = nearest([&](const ChannelInfo& channel) { return is_input(channel) && !channel.is_away; });
   if (!found) found = nearest(is_input);

@@ -100,7 +100,8 @@ class ChannelList {
   /// place, downward if it can, and one that gives a signal if there is any. Another program's result only stands in
   /// where this one publishes none, since each would take the other's. Without any it is the program's own channel,
   /// which is never measured.
-  int StandIn(int place) const;
+  /// With `is_wanted` only such an input will do.
+  int StandIn(int place, bool (*is_wanted)(const ChannelInfo&) = nullptr) const;
 
   /// Makes an index valid that was chosen without an identity: it moves to a channel that is listed, and then off the
   /// program's own channels, downward if it can. Without a channel to measure it becomes 0.

@@ -31,7 +31,8 @@ ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields) {
       const auto offset_of = [&](std::size_t first) {
         return first == ChannelFields::kNotInBlock ? first : first + i * field.stride;
       };
-      choices_.push_back({.index_offset = offset_of(field.indexes), .id_offset = offset_of(field.ids)});
+      choices_.push_back(
+          {.index_offset = offset_of(field.indexes), .id_offset = offset_of(field.ids), .is_wanted = field.is_wanted});
     }
   }
 }
@@ -77,9 +78,12 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     if (source == SettingsSource::kProgram && !choice.scale) choice.scale.emplace();
     // Files of earlier versions may hold 0, which is also a record's first channel.
     const bool has_id = id != kUnknownChannelId && (id != 0 || (!has_index && shown.IsRecord()));
-    if (!has_id && is_start) {
+    // So is that in the file of a user for whom there was nothing to choose yet.
+    const bool is_open =
+        source == SettingsSource::kFile && !shown.IsRecord() && choice.is_wanted && !choice.is_wanted(shown[index]);
+    if (!has_id && (is_start || is_open)) {
       choice.place = index;
-      choice.is_place_chosen = AreBesideBlock() && source == SettingsSource::kFile;
+      choice.is_place_chosen = AreBesideBlock() && source == SettingsSource::kFile && !is_open;
     } else if (!has_id || (is_edit && is_known)) {
       shown.Resolve(index);
       if (shown[index].from_record) {
@@ -191,7 +195,8 @@ int ChosenChannels::IndexIn(const Choice& choice, const ChannelList& list) {
   const std::optional<int> own = is_chosen && !list.IsRecord() ? list.FindOwn(0) : std::nullopt;
   if (own) return *own;
   const std::optional<int> in_use = list.Locate(choice.in_use);
-  return in_use && !list[*in_use].is_away ? *in_use : list.StandIn(choice.place);
+  if (in_use && !list[*in_use].is_away) return *in_use;
+  return list.StandIn(choice.place, is_chosen ? nullptr : choice.is_wanted);
 }
 
 }  // namespace qelora::frame

@@ -68,6 +68,7 @@ class ChosenChannels {
   struct Choice {
     std::size_t index_offset;
     std::size_t id_offset;
+    bool (*is_wanted)(const ChannelInfo&) = nullptr;
     std::int32_t index = 0;
     dataport::ChannelRef meant = {};
     dataport::ChannelRef in_use = {};  ///< `meant`, or its stand-in.

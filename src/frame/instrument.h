@@ -102,7 +102,12 @@ class Instrument : public CDialog_QEL {
   virtual void TakeChannels(Settings& /*settings*/) {}
   virtual void NameChannels(Settings& /*settings*/) const {}
 
-  void KeepChosen(ChannelList& present) const final { chosen_.KeepIn(present); }
+  /// For a program that goes on with several sets of settings: from now on it finds their channels itself.
+  void LeaveChannelsToProgram() {
+    chosen_ = ChosenChannels({});
+    before_stand_in_.reset();
+  }
+  void KeepChosen(ChannelList& present) const override { chosen_.KeepIn(present); }
 
   std::optional<QByteArray> LoadParameters() override {
     if (chosen_.AreBesideBlock()) chosen_.Restore(LoadChannels(SettingsPath()));

@@ -39,6 +39,8 @@ struct ByteRange {
   std::size_t size;
 };
 
+struct ChannelInfo;
+
 /// Why settings are being applied.
 enum class SettingsSource {
   kDefaults,  ///< The program starts without a stored block.
@@ -56,6 +58,8 @@ struct ChannelFields {
   std::size_t ids = kNotInBlock;  ///< Else they go into a file beside it.
   int count = 1;
   std::size_t stride = sizeof(std::int32_t);  ///< From one of them to the next.
+  /// Which channels a user gets who has chosen none. A choice holds whatever becomes of the channel.
+  bool (*is_wanted)(const ChannelInfo&) = nullptr;
 };
 
 struct SettingsFormat {

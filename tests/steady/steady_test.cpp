@@ -158,7 +158,9 @@ TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
   for (const PortChange& change : Trace(second_).PortChanges()) EXPECT_EQ(change.lines, 0u) << "an alarm, or a heater";
 }
 
-INSTANTIATE_TEST_SUITE_P(, EachProgram, testing::ValuesIn(Rows()), [](const auto& info) { return info.param.program; });
+const auto kNameOf = [](const auto& info) { return info.param.program; };
+INSTANTIATE_TEST_SUITE_P(, EachProgram, testing::ValuesIn(Rows()), kNameOf);
+INSTANTIATE_TEST_SUITE_P(WithoutHost, EachProgram, testing::ValuesIn(RowsWithoutHost()), kNameOf);
 
 }  // namespace
 }  // namespace qelora::test

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QScopedValueRollback>
 #include <QTimer>
 #include <algorithm>
 #include <chrono>
@@ -49,13 +48,13 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   struct Record {
     Settings settings{};
-    /// As it was last seen; blank when the record has no channel.
-    frame::ChannelInfo channel;
-    /// What it measures after the record that is being played, if that has to be told. Blank when only its place is
-    /// known.
-    std::optional<frame::ChannelInfo> live;
-    int live_place = 0;  ///< Where that stands in the live list.
-    /// The channel's place in the server's list; -1 while it is gone or switched off.
+    /// In the multi-channel mode; none while the record has no channel.
+    std::optional<frame::ChosenChannels> chosen;
+    /// Whether it has only been given channels of the record that is being played.
+    bool lasts_as_playback = false;
+    /// As it was last listed.
+    frame::ChannelInfo channel{.is_away = true};
+    /// The channel's place in the server's list; -1 while it is away.
     int index = -1;
     /// The channel's `ShifLevel`, as it was last seen.
     float shift = 0;
@@ -63,8 +62,6 @@ class MultiMeter : public frame::Instrument<Settings> {
     std::unique_ptr<Engine> engine;
 
     bool HasChannel() const { return channel.id != frame::kUnknownChannelId; }
-    /// Whether it only knows the identity of a channel that has not been listed since the start.
-    bool IsAwaited() const { return HasChannel() && channel.rate_hz == 0; }
   };
 
   /// The next block of one record, and the reading that it has completed, if any.
@@ -75,11 +72,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     std::optional<Reading> reading;
   };
 
-  /// The identity of the demonstration's first channel, which a file may name. No module's channel has it.
-  static constexpr std::int32_t kDemonstrationId = 0;
-
   MultiMeter(const frame::ProgramInfo& info, const MultiMeterTraits& traits)
-      : frame::Instrument<Settings>(info), traits_(traits) {
+      : frame::Instrument<Settings>(info), traits_(traits), channel_fields_(info.settings.channels) {
     CreateRecords(1);
     restart_.setSingleShot(true);
     restart_.callOnTimeout(this, &MultiMeter::Restart);
@@ -109,7 +103,10 @@ class MultiMeter : public frame::Instrument<Settings> {
   const Record& record() const { return records_[current_]; }
 
   void ChooseChannel(int channel) {
-    const QScopedValueRollback chosen(channel_chosen_, true);
+    if (multi_channel_) {
+      GiveChannel(records_[current_], channel);
+      return this->RequestApply(this->settings());
+    }
     this->Edit([&](Settings& s) {
       s.channel = channel;
       if constexpr (requires { s.channel_id; }) s.channel_id = frame::kUnknownChannelId;
@@ -120,53 +117,30 @@ class MultiMeter : public frame::Instrument<Settings> {
     this->Edit([&](Settings& s) { s.averaging = Averaging{code}; });
   }
 
-  /// For `OnApplyParameters`: gives the settings to the current record, and shows them. It sees a new channel itself.
-  /// `named_id` is that of the channel which the settings mean, if they tell: while that is away nothing is measured.
-  void ApplyToRecord(Change change, frame::SettingsSource source, std::int32_t named_id = frame::kUnknownChannelId) {
+  /// For `OnApplyParameters`: gives the settings to the current record, and shows them. It sees another channel itself.
+  void ApplyToRecord(Change change, frame::SettingsSource source) {
     Record& current = records_[current_];
     const Settings before = std::exchange(current.settings, this->settings());
-    const bool is_named = named_id != frame::kUnknownChannelId;
-    const bool other_channel = current.settings.channel != before.channel ||
-                               (is_named && current.HasChannel() && current.channel.id != named_id);
-    if (other_channel || channel_chosen_ || !current.HasChannel()) {
-      // The list may have shifted since the settings were read from their file.
-      if (is_named && this->channels()[current.settings.channel].id != named_id) {
-        current.settings.channel = this->channels().Find(named_id).value_or(current.settings.channel);
-      }
-      const bool is_away = is_named && this->channels()[current.settings.channel].id != named_id;
-      const bool is_from_outside =
-          source == frame::SettingsSource::kFile || (source == frame::SettingsSource::kPanel && !is_named);
-      const frame::ChannelInfo former = current.channel;
-      if (is_away) {
-        this->multi_reader().AwaitChannel({.id = named_id});
-      } else {
-        this->multi_reader().SetChannel(current.settings.channel);
-      }
-      current.stopped = false;
-      if (LookAtChannel(current_) || other_channel || channel_chosen_) change = Change::kRestart;
-      if (is_away) {
-        current.channel = {.id = named_id, .is_away = true};
-      } else if (other_channel && current.HasChannel() && source != frame::SettingsSource::kDefaults) {
-        this->ReportMessage("Переходим на канал - " + current.channel.name);
-      }
-      if (current.channel.from_record) {
-        // At a start `former` is blank, and only a place is known.
-        if (!current.live) current.live = former;
-      } else if (this->channels().IsRecord() && is_from_outside) {
-        // Beside a record only a twin may be listed of what a file names, and a place without a name is a live one.
-        current.live = {.id = named_id, .is_away = true};
-      } else {
-        current.live.reset();
-      }
-      if (current.settings.channel != this->settings().channel) LoadRecordSettings();
-      ClearReading();
+    const dataport::ChannelRef former = current.channel.Ref();
+    const bool is_disturbed = FollowChannels();
+    if (multi_channel_) LoadRecordSettings();
+
+    const bool is_other = current.channel.Ref() != former;
+    const bool is_chosen = source != frame::SettingsSource::kDefaults && source != frame::SettingsSource::kServer;
+    if (is_other && is_chosen && current.HasChannel()) {
+      this->ReportMessage("Переходим на канал - " + current.channel.name);
     }
+    if (is_other || !IsMeasurable(current) || current.channel.is_valueless) ClearReading();
     if (current.settings.averaging != before.averaging) {
       Journal(multi_channel_ ? kAveragingText : traits_.single_averaging_text,
               static_cast<int>(current.settings.averaging));
     }
     ShowSettings();
 
+    // What else happens beside the measurement does not disturb it: a pause of the modules is a gap in the signal,
+    // which the engines see themselves.
+    if (is_disturbed && source == frame::SettingsSource::kServer) return Interrupt();
+    if (is_disturbed) change = Change::kRestart;
     if (change == Change::kNothing) return;
     if (!multi_channel_) return Restart();
     change == Change::kEngine ? RenewEngine(current) : RestartAfter(traits_.command_pause);
@@ -187,71 +161,18 @@ class MultiMeter : public frame::Instrument<Settings> {
     if (command.code == kAddRecord) AddRecord(value);
   }
 
-  /// Records follow their channels. What else happens beside the measurement does not disturb it: a pause of the
-  /// modules is a gap in the signal, which the engines see themselves. Only a seek in a record does.
   void OnServerModify(int reason) override {
-    const frame::CCustomQelThread::Hold hold(this->multi_reader());
-    if (FollowChannels() || reason == server::kRebuiltBySeek) Interrupt();
-    if (!IsMeasurable(record()) || record().channel.is_valueless) ClearReading();
-    LoadRecordSettings();
+    if (reason == server::kRebuiltBySeek) Interrupt();
     this->Reconfigure();
   }
   void OnServerFileMode(int) override { BeginAnew(); }
   void OnServerStartFile(int) override { BeginAnew(); }
 
-  std::optional<QByteArray> LoadParameters() override {
-    const std::optional<QByteArray> block = frame::Instrument<Settings>::LoadParameters();
-    if (!block) return block;
-    auto stored = frame::FromBytes<Settings>(*block);
-    records_[current_].live_place = stored.channel;
-    if constexpr (requires { stored.channel_id; }) {
-      if (stored.channel_id == kDemonstrationId) stored.channel_id = frame::kUnknownChannelId;
-      const bool is_unasked = stored.channel_id == frame::kUnknownChannelId;
-      if (is_unasked) stored.channel = this->channels().StandIn(stored.channel);
+  void KeepChosen(frame::ChannelList& present) const override {
+    frame::Instrument<Settings>::KeepChosen(present);
+    for (const Record& record : records_) {
+      if (record.chosen) record.chosen->KeepIn(present);
     }
-    return frame::ToBytes(stored);
-  }
-
-  /// What the panel gets names live places, and so does what it sends, also beside a record. Its own block changes
-  /// nothing.
-  void TakeChannels(Settings& settings) override {
-    if (!this->IsInitialised()) return;
-    Record& current = records_[current_];
-    Settings own = this->settings();
-    NameChannels(own);
-    bool is_own = settings.channel == own.channel;
-    if constexpr (requires { settings.channel_id; }) {
-      // The channel may have stood elsewhere when the panel got the block.
-      const bool is_known = own.channel_id != frame::kUnknownChannelId;
-      const bool has_moved = is_known && this->channels()[settings.channel].id != own.channel_id;
-      is_own = settings.channel_id == own.channel_id && (is_own || has_moved);
-      if (is_own) settings.channel_id = current.channel.id;
-    } else if (!is_own && this->channels().IsRecord()) {
-      current.live.emplace();
-    }
-    if (is_own) {
-      settings.channel = current.settings.channel;
-    } else if (this->channels().IsRecord()) {
-      current.live_place = settings.channel;
-    }
-  }
-
-  void NameChannels(Settings& settings) const override {
-    const bool is_demonstration = record().live.value_or(record().channel).is_demonstration;
-    if (!record().live && !is_demonstration && !this->channels().IsRecord()) return;
-    settings.channel = record().live_place;
-    if constexpr (requires { settings.channel_id; }) {
-      if (record().live) settings.channel_id = record().live->id;
-      if (is_demonstration) settings.channel_id = frame::kUnknownChannelId;
-    }
-  }
-
-  bool SaveParameters() override {
-    // The list may have shifted since its last event.
-    this->RefreshChannels();
-    FollowChannels();
-    LoadRecordSettings();
-    return frame::Instrument<Settings>::SaveParameters();
   }
 
  private:
@@ -287,9 +208,10 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   void EnterMultiChannel(int count) {
     multi_channel_ = true;
+    this->LeaveChannelsToProgram();
     CreateRecords(std::min(count, frame::CThreadDataportmulti::kMostRecords));
     if (traits_.keeps_first_record) records_.front().settings = this->settings();
-    for (Record& record : records_) record.settings.channel = record.live_place = -1;
+    for (Record& record : records_) record.settings.channel = -1;
     Journal("Многоканальный режим работы программы. Кол-во каналов = %1", count);
     ShowRecord(0);
   }
@@ -309,13 +231,26 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   void AddRecord(int channel) {
     RestartAfter(traits_.command_pause);
-    if (this->multi_reader().AddChannel(channel) == frame::CThreadDataportmulti::kListFull) return;
-    const int index = std::ssize(records_);
-    Record& added = records_.emplace_back();
-    added.settings.channel = added.live_place = channel;
-    LookAtChannel(index);
+    if (this->multi_reader().AddChannel(-1) == frame::CThreadDataportmulti::kListFull) return;
+    GiveChannel(records_.emplace_back(), channel);
+    const int index = static_cast<int>(std::ssize(records_)) - 1;
+    FollowChannel(index);
     Journal("Добавление канала - %1", channel);
     ShowRecord(index);
+  }
+
+  /// The channel at that place in the server's list, if there is one.
+  void GiveChannel(Record& record, int channel) {
+    this->RefreshChannels();
+    record.stopped = false;
+    if (!this->port().ChannelId(channel)) return record.chosen.reset();
+    const bool is_played = this->channels().IsRecord();
+    record.lasts_as_playback = is_played && (!record.chosen || record.lasts_as_playback);
+    if (!record.chosen) record.chosen.emplace(channel_fields_);
+    Settings wanted = record.settings;
+    wanted.channel = channel;
+    if constexpr (requires { wanted.channel_id; }) wanted.channel_id = frame::kUnknownChannelId;
+    record.chosen->Take(wanted, this->channels(), frame::SettingsSource::kProgram);
   }
 
   void ShowRecord(int index) {
@@ -335,67 +270,37 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   /// Finds the records' channels in the present list. True when an engine cannot go on.
   bool FollowChannels() {
-    for (int i = 0; i < std::ssize(records_); ++i) {
-      LeaveDemonstration(records_[i]);
-      if (records_[i].live && !this->channels().IsRecord()) TurnToLiveChannel(i);
-    }
     this->multi_reader().ResolveChannels();
-    bool disturbed = false;
-    for (int i = 0; i < std::ssize(records_); ++i) disturbed |= LookAtChannel(i);
-    return disturbed;
+    bool is_disturbed = false;
+    for (int i = 0; i < std::ssize(records_); ++i) is_disturbed |= FollowChannel(i);
+    return is_disturbed;
   }
 
-  /// The server's demonstration stands in for modules that are still to come, and is nobody's choice.
-  void LeaveDemonstration(Record& record) {
-    // The record's first channels have the identities of the demonstration's.
-    if (record.channel.is_demonstration && this->channels().IsRecord() && !record.live) record.live = record.channel;
-    const int place = this->channels().StandIn(record.live_place);
-    const frame::ChannelInfo& input = this->channels()[place];
-    const bool is_module = !input.own && !input.is_result && !input.is_away && !input.is_demonstration;
-    if (!record.channel.is_demonstration || !is_module || this->channels().IsRecord()) return;
-    record.live.emplace();
-    record.live_place = place;
-  }
-
-  void TurnToLiveChannel(int index) {
+  bool FollowChannel(int index) {
     Record& record = records_[index];
-    record.channel = *std::exchange(record.live, std::nullopt);
-    if (record.channel.is_demonstration) {
-      record.channel = {};
-      record.live_place = this->channels().StandIn(record.live_place);
+    if (multi_channel_) {
+      if (record.lasts_as_playback && !this->channels().IsRecord()) record.chosen.reset();
+      record.settings.channel = -1;
+      if (record.chosen) record.chosen->Place(record.settings, this->channels());
     }
-    record.index = -1;
-    this->multi_reader().SelectRecord(index);
-    if (record.HasChannel()) {
-      this->multi_reader().AwaitChannel(record.channel.Ref());
-    } else {
-      record.settings.channel = record.live_place;
-      this->multi_reader().SetChannel(record.live_place);
-    }
-    this->multi_reader().SelectRecord(current_);
-  }
-
-  /// Brings a record up to date with the reader and the server. True when its engine cannot go on.
-  bool LookAtChannel(int index) {
-    const frame::ChannelRecord read = this->multi_reader().Record(index);
-    Record& record = records_[index];
+    const frame::ChannelInfo& listed = this->channels()[record.settings.channel];
     const frame::ChannelInfo before = record.channel;
     const bool was_present = record.index >= 0;
-    // The reader counts in the server's present list, which may be newer.
-    const std::optional<int> listed =
-        read.used ? this->channels().Locate(read.cursor.ref().value_or(dataport::ChannelRef())) : std::nullopt;
-    record.index = read.valid ? listed.value_or(-1) : -1;
-    if (!read.used) {
-      record.channel = {};
-    } else if (listed) {
-      record.channel = this->channels()[*listed];
-      record.settings.channel = *listed;
-      if (!this->channels().IsRecord()) record.live_place = *listed;
+    record.index = listed.own || listed.is_away ? -1 : record.settings.channel;
+    // The program's own channel stands for one that has left the list.
+    if (!listed.own || before.from_record) {
+      record.channel = listed;
     } else {
       record.channel.is_away = true;
     }
-    return HasNewShift(record) || was_present != read.valid || record.channel.rate_hz != before.rate_hz ||
-           record.channel.Scale() != before.Scale();
+    const bool is_other = record.channel.Ref() != before.Ref();
+    if (is_other) {
+      this->multi_reader().SelectRecord(index);
+      this->multi_reader().SetChannel(record.settings.channel);
+      this->multi_reader().SelectRecord(current_);
+    }
+    return HasNewShift(record) || is_other || was_present != (record.index >= 0) ||
+           record.channel.rate_hz != before.rate_hz || record.channel.Scale() != before.Scale();
   }
 
   /// True when what is subtracted from the channel's samples has changed since the last call. The signal then jumps.
@@ -455,11 +360,11 @@ class MultiMeter : public frame::Instrument<Settings> {
   }
 
   const MultiMeterTraits traits_;
+  const std::span<const frame::ChannelFields> channel_fields_;
   std::vector<Record> records_;
   std::vector<Job> jobs_;  ///< Of the step that is being read.
   int current_ = 0;
   bool multi_channel_ = false;
-  bool channel_chosen_ = false;
   QTimer restart_;
   frame::ResultQueue<Result> results_{frame::Delivery::kEvery, this, &MultiMeter::Deliver};
 };

@@ -62,20 +62,13 @@ MainDialog::MainDialog()
 
 void MainDialog::Validate(Settings& wanted) const {
   wanted.header.word = InstanceNumber();
-  const frame::ChannelInfo& measured = record().channel;
-  const bool is_named = wanted.channel_id != settings().channel_id && wanted.channel_id != measured.id;
-  if (!record().HasChannel() || wanted.channel != record().settings.channel || is_named) {
-    return dcgauge::Validate(wanted, settings(), channels());
-  }
-  // Another channel may stand there by now: the list shifts before its event comes, or this one is away.
-  wanted.channel_id = measured.id;
-  LimitAveraging(wanted, measured);
+  LimitAveraging(wanted, IsMultiChannel() ? record().channel : channels()[wanted.channel]);
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
   const bool other_averaging = settings().averaging != record().settings.averaging;
   if (other_averaging) deviation_->SetText({});
-  ApplyToRecord(other_averaging ? Change::kEngine : Change::kNothing, source, settings().channel_id);
+  ApplyToRecord(other_averaging ? Change::kEngine : Change::kNothing, source);
 }
 
 std::unique_ptr<Averager> MainDialog::MakeEngine(const Settings& settings, const frame::ChannelInfo& channel) const {

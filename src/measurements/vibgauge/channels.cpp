@@ -42,7 +42,7 @@ std::vector<int> ListAccelerationChannels(const frame::ChannelList& channels) {
   constexpr std::size_t kMostListed = 40;
   std::vector<int> listed;
   for (int i = 0; i < channels.Count() && listed.size() < kMostListed; ++i) {
-    if (AccelerationUnitOf(channels[i])) listed.push_back(i);
+    if (CarriesAcceleration(channels[i])) listed.push_back(i);
   }
   return listed;
 }

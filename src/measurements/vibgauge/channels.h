@@ -16,6 +16,10 @@ inline constexpr char kDisplacementUnit[] = "мм";
 /// Empty for a channel that carries no acceleration, and for the program's own.
 std::optional<AccelerationUnit> AccelerationUnitOf(const frame::ChannelInfo& channel);
 
+inline bool CarriesAcceleration(const frame::ChannelInfo& channel) {
+  return AccelerationUnitOf(channel).has_value();
+}
+
 /// The indexes of the channels that the user may choose: the first 40 that carry an acceleration.
 std::vector<int> ListAccelerationChannels(const frame::ChannelList& channels);
 

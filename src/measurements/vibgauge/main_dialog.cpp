@@ -6,7 +6,6 @@
 #include <limits>
 
 #include "dsp/convert.h"
-#include "frame/stored_channels.h"
 #include "measurements/vibgauge/channels.h"
 #include "measurements/vibgauge/remote.h"
 #include "measurements/vibgauge/watch.h"
@@ -29,62 +28,32 @@ MainDialog::MainDialog()
         ReportError("Не удалось переключить цифровой выход", frame::kServiceEventId, code);
       }) {
   LayOut();
-}
-
-std::optional<QByteArray> MainDialog::LoadParameters() {
-  const std::optional<QByteArray> block = MultiMeter::LoadParameters();
-  if (!block) return block;
-  auto stored = platform::FromBytes<Settings>(*block);
-  for (const auto& [index, id] : frame::LoadChannels(SettingsPath())) {
-    if (index == stored.channel && id != kDemonstrationId) stored_id_ = id;
-  }
-  if (channels()[stored.channel].id != stored_id_) {
-    stored.channel = channels().Find(stored_id_).value_or(stored.channel);
-  }
-  return frame::ToBytes(stored);
-}
-
-bool MainDialog::SaveParameters() {
-  if (!MultiMeter::SaveParameters()) return false;
-  Settings stored = settings();
-  NameChannels(stored);
-  const frame::StoredChannel channel{stored.channel, record().live ? record().live->id : record().channel.id};
-  return frame::SaveChannels(SettingsPath(), {&channel, 1});
-}
-
-void MainDialog::SetDefaults(Settings& settings) {
-  const std::vector<int> listed = ListAccelerationChannels(channels());
-  if (!listed.empty()) settings.channel = listed.front();
+  // While its channel is away its own ones stand for that, so they come before any settings.
+  if (!IsHosted()) ConnectOutputs(kQuantities);
 }
 
 void MainDialog::Validate(Settings& settings) const {
   settings.header.word = InstanceNumber();
   std::vector<std::int32_t> modules;
   for (const Module& module : contact_.modules()) modules.push_back(module.serial);
-  std::optional<frame::ChannelInfo> seen_channel;
-  if (record().HasChannel()) {
-    if (settings.channel == record().settings.channel) seen_channel = record().channel;
-  } else if (stored_id_ != frame::kUnknownChannelId && channels()[settings.channel].id != stored_id_) {
-    seen_channel.emplace();
-  }
-  vibgauge::Validate(settings, {.channels = channels(),
-                                .working = record().settings,
-                                .has_working_channel = CanMeasure(record().channel) || record().IsAwaited(),
-                                .modules = std::move(modules),
-                                .hosted = IsHosted(),
-                                .multi_channel = IsMultiChannel(),
-                                .seen_channel = std::move(seen_channel)});
+  vibgauge::Validate(settings, {.channels = channels(), .working = record().settings, .modules = std::move(modules)});
 }
 
 void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
+  const bool with_contact = settings().threshold_control && settings().dry_contact && settings().contact_channel;
+  const int outputs = kQuantities + (with_contact ? 1 : 0);
+  if (!IsHosted() && std::ssize(outputs_) != outputs) {
+    ConnectOutputs(outputs);
+    EditWithoutApply([](Settings&) {});  // The measured channel may now stand elsewhere in the list.
+  }
   // Other changes leave the filters alone: until they have settled anew there are no values.
   ApplyToRecord(settings().averaging != previous.averaging ? Change::kRestart
                 : settings().band != previous.band         ? Change::kEngine
                                                            : Change::kNothing,
-                source, source == frame::SettingsSource::kFile ? stored_id_ : frame::kUnknownChannelId);
+                source);
   for (const QString& line : DescribeChanges(previous, settings())) ReportMessage(line);
   ConnectPin();
-  if (!IsHosted()) ConnectOutputs();
+  DescribeOutputs();
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
@@ -98,7 +67,7 @@ void MainDialog::OnServerModify(int reason) {
 }
 
 bool MainDialog::CanMeasure(const frame::ChannelInfo& channel) const {
-  return AccelerationUnitOf(channel).has_value();
+  return CarriesAcceleration(channel);
 }
 
 void MainDialog::CopyRecordSettings(const Settings& from, Settings& to) const {
@@ -166,18 +135,16 @@ void MainDialog::ConnectPin() {
   contact_.Connect(drives ? std::optional<Pin>({wanted.output_serial, wanted.output_bit}) : std::nullopt);
 }
 
-void MainDialog::ConnectOutputs() {
-  const bool with_contact = settings().threshold_control && settings().dry_contact && settings().contact_channel;
-  const int count = kQuantities + (with_contact ? 1 : 0);
-  if (count != std::ssize(outputs_)) {
-    Reconnect({.virtual_channels = count});
-    outputs_.clear();
-    for (int i = 0; i < count; ++i) outputs_.emplace_back(port(), i);
-    MultiMeter::OnServerModify(server::kListRebuilt);
-  }
+void MainDialog::ConnectOutputs(int count) {
+  Reconnect({.virtual_channels = count});
+  outputs_.clear();
+  for (int i = 0; i < count; ++i) outputs_.emplace_back(port(), i);
+}
+
+void MainDialog::DescribeOutputs() {
   const frame::ChannelInfo& channel = record().channel;
-  const auto kinds = DescribeOutputs(channel, kBands[settings().band].LimitedTo(channel.rate_hz));
-  for (int i = 0; i < count; ++i) outputs_[i].DescribeAsResultOf(channel, kinds[i]);
+  const auto kinds = vibgauge::DescribeOutputs(channel, kBands[settings().band].LimitedTo(channel.rate_hz));
+  for (std::size_t i = 0; i < outputs_.size(); ++i) outputs_[i].DescribeAsResultOf(channel, kinds[i]);
 }
 
 void MainDialog::CheckThresholds(const Reading& reading) {
@@ -187,7 +154,8 @@ void MainDialog::CheckThresholds(const Reading& reading) {
     protection_->SetLamp(quantity, verdict);
     alarm |= verdict == Verdict::kExceeded;
   }
-  if (!alarm || contact_.IsClosed()) return;
+  // What a record shows is over.
+  if (!alarm || contact_.IsClosed() || record().channel.from_record) return;
   PressEmergencyKey();
   contact_.Close(std::chrono::seconds(settings().hold_seconds));
 }

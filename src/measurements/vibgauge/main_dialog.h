@@ -26,9 +26,6 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   void ShowSettings() override;
   void ShowValues();
 
-  std::optional<QByteArray> LoadParameters() override;
-  bool SaveParameters() override;
-  void SetDefaults(Settings& settings) override;
   void Validate(Settings& settings) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
@@ -47,7 +44,8 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   void ClearReading() override;
 
   void ConnectPin();
-  void ConnectOutputs();
+  void ConnectOutputs(int count);
+  void DescribeOutputs();
   void CheckThresholds(const Reading& reading);
   void PressEmergencyKey();
 
@@ -62,8 +60,6 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   /// By entry of `channel_`.
   std::vector<dataport::ChannelRef> listed_channels_;
 
-  /// Of the channel that the settings file means.
-  std::int32_t stored_id_ = frame::kUnknownChannelId;
   std::optional<Reading> reading_;
   DryContact contact_;
   std::future<void> key_press_;

@@ -64,13 +64,13 @@ void MainDialog::ChooseListed(int position) {
   const dataport::ChannelRef chosen = listed_channels_[position];
   // The list may have shifted since the user saw it.
   RefreshChannels();
-  MultiMeter::OnServerModify(server::kListRebuilt);
   if (const std::optional<int> channel = channels().Locate(chosen)) ChooseChannel(*channel);
 }
 
 void MainDialog::ShowSettings() {
   const frame::ChannelInfo& channel = record().channel;
-  setWindowTitle(kProgram.title + (record().HasChannel() ? " - " + channel.Title() : QString()));
+  const bool has_none = IsMultiChannel() && !record().HasChannel();
+  setWindowTitle(kProgram.title + (has_none ? QString() : " - " + channel.Title()));
   // Blanks keep a single letter from filling its panel.
   acceleration_unit_->SetText(channel.unit.size() == 1 ? "  " + channel.unit + "  " : channel.unit);
 

@@ -5,7 +5,6 @@
 #include <span>
 
 #include "measurements/common/rounding.h"
-#include "measurements/vibgauge/channels.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -23,27 +22,11 @@ constexpr struct {
     {&Settings::digital_output, "цифровой бит сухого контакта"},
 };
 
-void ValidateChannel(Settings& settings, const Surroundings& around) {
-  const std::vector<int> listed = ListAccelerationChannels(around.channels);
-  // The working channel stays even while it is gone: a guard must not turn to another machine by itself.
-  const bool is_working = around.has_working_channel && settings.channel == around.working.channel;
-  if (!is_working && !around.multi_channel) {
-    frame::Limit(settings.channel, 0, std::max(around.channels.Count() - 1, 0));
-    if (!around.hosted && std::ranges::count(listed, settings.channel) == 0) {
-      if (!listed.empty()) settings.channel = listed.front();
-      if (around.has_working_channel) settings.channel = around.working.channel;
-    }
-  }
-  const auto position = std::ranges::find(listed, settings.channel);
-  settings.list_position = position == listed.end() ? 0 : position - listed.begin();
-}
-
-void ValidateThresholds(Settings& settings, const Surroundings& around) {
-  const frame::ChannelInfo& channel = around.seen_channel ? *around.seen_channel : around.channels[settings.channel];
+void ValidateThresholds(Settings& settings, const frame::ChannelInfo& channel) {
   PerQuantity<float> limits;
   limits.fill(std::numeric_limits<float>::max());
   // A record passes, and its full scale with it.
-  if (AccelerationUnitOf(channel) && !channel.from_record) limits = ThresholdLimits(channel);
+  if (CarriesAcceleration(channel) && !channel.from_record) limits = ThresholdLimits(channel);
   for (int i = 0; i < kQuantities; ++i) frame::Limit(settings.thresholds[i], 0, limits[i]);
 }
 
@@ -62,13 +45,15 @@ void ValidateOutput(Settings& settings, std::span<const std::int32_t> modules) {
 }  // namespace
 
 void Validate(Settings& settings, const Surroundings& around) {
-  ValidateChannel(settings, around);
+  const std::vector<int> listed = ListAccelerationChannels(around.channels);
+  const auto position = std::ranges::find(listed, settings.channel);
+  settings.list_position = position == listed.end() ? 0 : position - listed.begin();
   frame::Limit(settings.band, 0, kBands.size() - 1);
   frame::Limit(settings.averaging, Averaging::kFast, Averaging::kVerySlow);
   if (settings.value_kind < ValueKind::kPeak || settings.value_kind > ValueKind::kAmplitude) {
     settings.value_kind = around.working.value_kind;
   }
-  ValidateThresholds(settings, around);
+  ValidateThresholds(settings, around.channels[settings.channel]);
   for (const auto& [field, name] : kSwitches) {
     if (settings.*field != 0 && settings.*field != 1) settings.*field = around.working.*field;
   }

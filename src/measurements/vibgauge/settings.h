@@ -4,12 +4,12 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "frame/channel_list.h"
 #include "frame/program_info.h"
 #include "measurements/common/averaging.h"
+#include "measurements/vibgauge/channels.h"
 #include "measurements/vibgauge/vibration.h"
 
 namespace qelora::vibgauge {
@@ -57,11 +57,14 @@ static_assert(sizeof(Settings) == 668);
 static_assert(offsetof(Settings, band) == 616 && offsetof(Settings, thresholds) == 632 &&
               offsetof(Settings, output_bit) == 664);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {.indexes = offsetof(Settings, channel), .is_wanted = CarriesAcceleration}};
+
 /// Its virtual channels depend on the settings, so it connects them itself.
 inline constexpr frame::ProgramInfo kProgram{
     .name = "vibgauge",
     .title = "Виброметр",
-    .settings = {.file_pattern = "vib%02d.cfg", .copy_data_code = 2},
+    .settings = {.file_pattern = "vib%02d.cfg", .copy_data_code = 2, .channels = kChannelFields},
 };
 
 /// What settings are judged by.
@@ -69,15 +72,8 @@ struct Surroundings {
   const frame::ChannelList& channels;
   /// The settings in use, which stand in for values that mean nothing.
   Settings working = {};
-  /// Whether their channel carries an acceleration, or did when it was last seen.
-  bool has_working_channel = false;
   /// The serial numbers of the modules, in the server's order.
   std::vector<std::int32_t> modules = {};
-  /// A host may name a channel that cannot be measured, and in the multi-channel mode one that does not exist.
-  bool hosted = false;
-  bool multi_channel = false;
-  /// The settings' channel as it was last seen, where another one may stand in its place. Blank if it never was.
-  std::optional<frame::ChannelInfo> seen_channel = {};
 };
 
 void Validate(Settings& settings, const Surroundings& surroundings);

@@ -8,7 +8,8 @@
 
 namespace qelora::test {
 
-HostedCopy::HostedCopy(const Row& row, Client& client, const QString& prefix) : row_(row), window_(Start(row.program)) {
+HostedCopy::HostedCopy(const Row& row, Client& client, const QString& prefix)
+    : row_(row), window_(row.has_host ? RemoteWindow(Start(row.program)) : RemoteWindow(row.program)) {
   const auto channel = [&](const char* signal) { return client.WaitForChannel(prefix + signal); };
   const int listed = client.QuanChan() + static_cast<int>(std::ssize(row.published)) + row.nameless;
   host_.ShowUnit(true);

@@ -10,8 +10,8 @@
 
 namespace qelora::test {
 
-/// A copy of a program that a host has told to measure the row's signals, or the channels that bear their names behind
-/// `prefix`, with all that it gives.
+/// A copy of a program that its host, or else its user, has told to measure the row's signals, or the channels that
+/// bear their names behind `prefix`, with all that it gives.
 class HostedCopy {
  public:
   /// Waits until it has been told all.

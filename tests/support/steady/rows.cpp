@@ -222,6 +222,31 @@ const std::vector<Row>& Rows() {
   return rows;
 }
 
+const std::vector<Row>& RowsWithoutHost() {
+  static const std::vector<Row> rows{
+      {.program = "vibgauge",
+       .inputs = {{0, "vibration"}},
+       .choose =
+           [](RemoteWindow& window, const QStringList& channels) {
+             for (const QString& each :
+                  {QString("channel"), channels[0], QString("band"), QString("10.0 - 1000.0 Гц")}) {
+               window.Press(each);
+             }
+           },
+       .has_host = false,
+       .readouts = {{"acceleration", Near(1, 0.02)},
+                    {"velocity", Near(19.51, 0.4)},
+                    {"displacement", Near(0.0388, 0.0008)}},
+       .published = {{"Ускорение ", Near(0, 1.02)}, {"Скорость ", Near(0, 19.91)}, {"Перемещение ", Near(0, 0.0396)}}},
+      {.program = "dcgauge",
+       .inputs = {{0, "voltage"}},
+       .choose = [](RemoteWindow& window, const QStringList& channels) { window.Choose("channel", channels[0]); },
+       .has_host = false,
+       .readouts = {{"value", Near(500, 0.05)}, {"deviation", {0, 0.05}}}},
+  };
+  return rows;
+}
+
 const Row& FindRow(const QString& program) {
   const auto row = std::ranges::find_if(Rows(), [&](const Row& each) { return program == each.program; });
   if (row == Rows().end()) throw std::runtime_error("no row for " + program.toStdString());

@@ -25,8 +25,9 @@ struct Row {
   const char* program;
   /// The codes by which it is told its channels, and the signals for them.
   std::vector<std::pair<int, const char*>> inputs;
-  /// For a program without commands: its user chooses these channels in its window, and starts it.
+  /// For a program without commands, or without a host: its user chooses these channels in its window, and starts it.
   void (*choose)(RemoteWindow& window, const QStringList& channels) = nullptr;
+  bool has_host = true;
   /// Whether it is told their identities, and not their indexes.
   bool by_identity = false;
   /// Whether its window's title names the first input.
@@ -64,6 +65,8 @@ inline void PrintTo(const Row& row, std::ostream* out) {
 }
 
 const std::vector<Row>& Rows();
+/// What behaves in another way without a host.
+const std::vector<Row>& RowsWithoutHost();
 const Row& FindRow(const QString& program);
 
 /// Watches the program's read-outs, and its title where that names the channel `measured`.

@@ -107,24 +107,6 @@ TEST_F(Dcgauge, ShowsTheMeanAndTheRipple) {
   EXPECT_EQ(QGuiApplication::clipboard()->text().replace(',', '.'), "-2.5000");
 }
 
-TEST(DcSettings, FindTheChannelOfAFileAndTakeANewIndex) {
-  const frame::ChannelList channels({{.id = 5}, {.id = 6}, {.id = 7}, {.id = 5}});
-  Settings from_file;
-  from_file.channel = 3;
-  from_file.channel_id = 5;
-  Validate(from_file, Settings(), channels);
-  EXPECT_EQ(from_file.channel, 3) << "not its twin";
-  from_file.channel_id = 7;
-  Validate(from_file, Settings(), channels);
-  EXPECT_EQ(from_file.channel, 2);
-
-  Settings chosen = from_file;
-  chosen.channel = 1;
-  Validate(chosen, from_file, channels);
-  EXPECT_EQ(chosen.channel, 1);
-  EXPECT_EQ(chosen.channel_id, 6);
-}
-
 TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
   std::optional<Publisher> first(std::in_place, "First", 10), second(std::in_place, "Second", 10);
   std::optional<RunningDialog<MainDialog>> meter(std::in_place);
@@ -149,8 +131,7 @@ TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
   std::optional<Client> keeps_its_number(std::in_place);  // So that the next copy has the same settings file.
   meter.reset();
   meter.emplace();
-  QTest::qWait(500);
-  EXPECT_EQ(TextOf(Control(*meter, "value")), "");
+  EXPECT_TRUE(WaitForReading(Control(*meter, "value"), 1.25, 1e-4)) << "the nearest input, until the channel comes";
   keeps_its_number.reset();
   second.emplace("Second", 10);
   EXPECT_TRUE(comes_to_show(9));
@@ -321,7 +302,7 @@ TEST_F(Dcgauge, TurnsToTheChannelThatABlockNamesWhereverItStands) {
   second.reset();
   client_->WaitForNoChannel("Second");
   name_second();
-  EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
+  EXPECT_TRUE(meter.windowTitle().endsWith(" - Sensor 1")) << "which stands in until the other one comes";
   second.emplace("Second", 1000, [](std::int64_t) { return 9.0f; });
   ASSERT_EQ(second->SetID(0, kId), 0);
   EXPECT_TRUE(WaitForReading(Control(meter, "value"), 9, 0));

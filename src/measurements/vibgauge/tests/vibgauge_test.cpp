@@ -210,6 +210,34 @@ TEST(VibgaugeGuard, StartsOnItsChannelAndNotOnATwinThatIsListedBeforeIt) {
   EXPECT_TRUE(WaitForReading(Control(*meter, "acceleration"), 5, 0.01));
 }
 
+TEST(VibgaugeGuard, StaysOnItsMachineWhenTheProgramThatPublishesItIsStartedAgainOrLater) {
+  const Rig rig({.inputs = {Sine(100, 3)}, .channels = {{"Other machine", "g", 1}}});
+  Client client;
+  std::optional<LivePublisher> machine;
+  const auto publish = [&] {
+    machine.emplace("Machine", 25'000, [](std::int64_t n) { return 5 * std::sin(2 * std::numbers::pi * n / 250); });
+    ASSERT_EQ(machine->SetID(0, 77), 0);
+    RunEventsFor(std::chrono::milliseconds(700));  // Until then it is listed in mV.
+    ASSERT_EQ(machine->VrtChnInfo(0, "Machine", "g", 25'000, 100, 0.01f, 1), 0);
+  };
+  publish();
+  std::optional<RunningDialog<MainDialog>> meter(std::in_place);
+  meter->Edit([&](Settings& s) {
+    s.channel = client.WaitForChannel("Machine");
+    s.band = 1;
+  });
+  for (const bool is_started_again : {false, true}) {
+    EXPECT_TRUE(WaitForReading(Control(*meter, "acceleration"), 5, 0.01));
+    machine.reset();
+    const Client keeps_its_number;  // So that the next copy has the same settings file.
+    if (is_started_again) meter.reset();
+    if (is_started_again) meter.emplace();
+    EXPECT_TRUE(WaitForText(Control(*meter, "acceleration"), ""));
+    publish();
+    EXPECT_TRUE(WaitForReading(Control(*meter, "acceleration"), 5, 0.01)) << qPrintable(meter->windowTitle());
+  }
+}
+
 TEST(VibgaugeGuard, KeepsItsThresholdsWhileAnotherSensorStandsInItsChannelsPlace) {
   const Rig rig({.inputs = {Dc(0)}});
   Client client;
@@ -391,9 +419,25 @@ TEST_F(Vibgauge, KeepsItsServerWhenItIsTheOnlyClient) {
 TEST(VibgaugeWithoutSensors, DoesNotNameItsChannelsAfterThemselves) {
   const Rig rig({.inputs = {Dc(0)}});
   RunningDialog<MainDialog> meter;
+  meter.Edit([](Settings& s) { s.channel = 0; });
   ASSERT_TRUE(WaitFor([&] { return meter.channels()[1].name == "Ускорение " + meter.channels()[0].name; }));
   meter.Edit([](Settings& s) { s.channel = 1; });
   EXPECT_EQ(meter.port().Commentary(1), "Ускорение " + meter.channels()[0].name);
+}
+
+TEST(VibgaugeWithoutSensors, IsOnTheFirstThatIsDescribedAlsoAfterARestart) {
+  const Rig rig({.inputs = {Dc(0), Sine(100, 2)}});
+  const Client keeps_the_server;
+  const RunningDialog<MainDialog> open;
+  std::optional<RunningDialog<MainDialog>> closed(std::in_place);
+  closed.reset();
+  formats::DeviceConfig device = DeviceAsItIs(2);
+  device.channels = {{.name = "Strain", .units = "mV", .Sense = 0.001},
+                     {.id = 1, .name = "Pump", .units = "g", .Sense = 1}};
+  SaveDevicesConfig(device);
+  EXPECT_TRUE(WaitForReading(Control(open, "acceleration"), 2, 0.01)) << qPrintable(open.windowTitle());
+  closed.emplace();
+  EXPECT_TRUE(WaitForReading(Control(*closed, "acceleration"), 2, 0.01)) << qPrintable(closed->windowTitle());
 }
 
 TEST(VibgaugeRates, RedesignsItsFiltersForAnotherRateAndJoinsBlocksOfUnevenLength) {
@@ -433,6 +477,24 @@ TEST_F(Vibgauge, IsAfterARecordOnTheChannelThatThePanelHasSentMeanwhile) {
     client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
     EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), sent + 1, 0.01)) << sent;
   }
+}
+
+TEST_F(Vibgauge, ShowsThatARecordIsTooHighButRaisesNoAlarm) {
+  rig_.Rewrite(Modules(0.1));
+  RunningDialog<MainDialog> meter;
+  meter.Edit([](Settings& s) {
+    s.band = 2;
+    s.threshold_control = s.dry_contact = s.digital_output = 1;
+    s.thresholds = {0.5, 1e9, 1e9};
+    s.hold_seconds = 100;
+  });
+  const Lamp& lamp = Control<Lamp>(meter, "acceleration_lamp");
+  ASSERT_TRUE(WaitFor([&] { return lamp.state() == Verdict::kBelow && meter.port().GetDigOutEnable(0) == 1; }));
+  LaggingRecord record(meter.port(), "Tone1\nCONVERT g");
+  ASSERT_TRUE(WaitFor([&] { return meter.windowTitle().endsWith(" - Tone1"); }));
+  EXPECT_TRUE(record.PlayToEnd());
+  EXPECT_TRUE(WaitFor([&] { return lamp.state() == Verdict::kExceeded; }));
+  EXPECT_EQ(meter.port().GetDigOutput(0), 0);
 }
 
 TEST_F(Vibgauge, IsAfterARecordWhereItsFileSaysAlsoWhenAnotherChannelStandsThereInTheRecord) {

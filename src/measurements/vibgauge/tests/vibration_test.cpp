@@ -173,22 +173,6 @@ const frame::ChannelList kChannels({{.unit = "mV"},
                                     {.name = "X", .unit = "g", .rate_hz = 25'000, .max_level = 10, .min_level = 3e-4},
                                     {.unit = "g", .own = true}});
 
-TEST(VibSettings, NameOnlyAccelerationsUnlessAHostInsists) {
-  const struct {
-    int wanted;
-    bool has_working, hosted, multi;
-    int channel;
-  } cases[] = {
-      {0, false, false, false, 1}, {0, true, false, false, 2}, {3, true, false, false, 2}, {1, true, false, false, 1},
-      {0, true, true, false, 0},   {99, true, true, false, 3}, {-1, true, true, true, -1},
-  };
-  for (const auto& [wanted, has_working, hosted, multi, channel] : cases) {
-    Settings settings{.header = {}, .channel = wanted};
-    Validate(settings, {kChannels, {.header = {}, .channel = 2}, has_working, {4242}, hosted, multi});
-    EXPECT_EQ(settings.channel, channel) << wanted;
-  }
-}
-
 TEST(VibSettings, ThresholdsAndPublishedRangesFollowTheChannel) {
   // 10 g at 0.5 Hz, roughly: the most that the sensor can see in any band.
   constexpr float kVelocityLimit = 1e5 / std::numbers::pi, kDisplacementLimit = kVelocityLimit / std::numbers::pi;
