@@ -86,7 +86,6 @@ QGroupBox* ProtectionPanel::NewThresholdGroup() {
     row->addWidget(new QLabel(kThresholds[i].letter));
     row->addWidget(thresholds_[i], 1);
     row->addWidget(lamps_[i]);
-    row->addSpacing(kLampSize / 2);
   }
   control_ = NewSwitch(&Settings::threshold_control, "threshold_control", "Контроль");
   control_->setToolTip("Вкл/выкл контроля по уровням");
