@@ -21,7 +21,7 @@ struct ChannelScale {
   float gain = 1;
   float amplification = 1;
   float sense = 1;
-  float shift = 0;
+  float shift = 0;  ///< Subtracted, as the server does.
 
   double UnitsPerCount() const { return formats::UnitsPerCount(volts_per_step, gain, sense, amplification); }
 };

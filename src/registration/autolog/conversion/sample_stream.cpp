@@ -35,7 +35,7 @@ bool ConvertNarrowSamples(SampleSource<std::int16_t> source, std::span<const Cha
       const double factor = scales[channel].UnitsPerCount();
       const double shift = scales[channel].shift;
       std::size_t count = 0;
-      for (std::size_t at = channel; at < chunk.size(); at += channels) values[count++] = factor * chunk[at] + shift;
+      for (std::size_t at = channel; at < chunk.size(); at += channels) values[count++] = factor * chunk[at] - shift;
       if (!sink(channel, first / channels, std::span(values).first(count))) return false;
     }
     return true;
@@ -65,7 +65,7 @@ bool ConvertWideSamples(SampleSource<std::int32_t> source, std::span<const Chann
       const double factor = scales[channel].UnitsPerCount();
       const double shift = scales[channel].shift;
       for (std::size_t frame = 0; frame < frames; ++frame) {
-        const float value = factor * (chunk[frame * channels + channel] & kMeasurementMask) + shift;
+        const float value = factor * (chunk[frame * channels + channel] & kMeasurementMask) - shift;
         values[frame] = std::bit_cast<float>((std::bit_cast<std::uint32_t>(value) & ~1u) | bits[frame]);
       }
       if (!sink(channel, first / channels, std::span(values).first(frames))) return false;

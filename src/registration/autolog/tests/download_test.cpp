@@ -179,7 +179,7 @@ put('REC3.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум',
                 "REFER 0.000020\nAFCH 0\n",
                 platform::TextEncoding::kAnsi));
   EXPECT_EQ(formats::SignalHeader::Read(output_ + signal + ".anp")->Start()->toSecsSinceEpoch(), 1'700'000'000);
-  EXPECT_THAT(Samples(signal + ".ana"), testing::Pointwise(testing::FloatNear(1e-6), {1.5f, 3.5f, -2.5f}));
+  EXPECT_THAT(Samples(signal + ".ana"), testing::Pointwise(testing::FloatNear(1e-6), {-1.5f, 0.5f, -5.5f}));
   EXPECT_EQ(QFileInfo(output_ + signal + ".ana").lastModified().toSecsSinceEpoch(), 1'700'000'000);
   EXPECT_EQ(
       platform::FromAnsi(test::ReadFile(output_ + table)),

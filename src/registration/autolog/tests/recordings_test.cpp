@@ -40,8 +40,8 @@ def record(name, type, rate, start_us, seconds, cuts=(), code=0, divider=0, chan
             time=file_time or part_us // 10**6 + 1)
     folder = os.path.join(truth, name); os.makedirs(folder)
     for c in range(channels):
-        # Of 0.05 V for a unit, shifted by 1.5.
-        physical = (counts[:, c] * 256 if wide else counts[:, c]) * step / 0.05 + 1.5
+        # Of 0.05 V for a unit, less the sensor's zero of 1.5.
+        physical = (counts[:, c] * 256 if wide else counts[:, c]) * step / 0.05 - 1.5
         physical.astype('<f8').tofile(os.path.join(folder, f'{c + 1}'))
     rows.append(f'{name} {start_us} {rate!r} {frames} {channels}')
 def finish():
