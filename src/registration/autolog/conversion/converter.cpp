@@ -61,7 +61,8 @@ Conversion Converter::WriteTable(QIODevice& input, const CardFileHeader& header,
                                  const DataFile& file) const {
   QSaveFile table(file.table_path);
   if (!table.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) return {Conversion::kNoTableFolder};
-  if (!WriteParameterTable(input, recorder_.type, header, blocks, file.modified, table) || !table.commit()) {
+  const QDateTime start = header.start_s != 0 ? QDateTime::fromSecsSinceEpoch(header.start_s) : file.modified;
+  if (!WriteParameterTable(input, recorder_, header, blocks, start, table) || !table.commit()) {
     return Failure(table.error() != QFile::NoError ? table.errorString() : input.errorString());
   }
   return {HasParameterRows(recorder_.type) ? Conversion::kTable : Conversion::kTableWithoutRows};

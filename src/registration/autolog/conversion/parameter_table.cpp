@@ -18,7 +18,7 @@ namespace {
 /// The readers of these tables know them with this line end.
 constexpr char kTableLineEnd[] = "\r\r\n";
 
-QString TableHead(const CardFileHeader& header, const ParameterBlocks& blocks, const QDateTime& start) {
+QString TableHead(double rate_hz, const ParameterBlocks& blocks, const QDateTime& start) {
   using platform::FormatNumber;
   const QString unit = formats::OneLine(blocks.unit);
   QString titles = "Дата  ==Время";
@@ -27,7 +27,7 @@ QString TableHead(const CardFileHeader& header, const ParameterBlocks& blocks, c
     titles += is_rms ? "\tсреднеквадратичное значение" : "\tпиковое значение";
     units += blocks.decibel_flag != 0 ? "\tдБ(" + LevelText(blocks.reference) + unit + ')' : '\t' + unit;
   }
-  const QStringList lines = {FormatNumber(u"Частота дискретизации %7.6f Гц", RateOfCodeHz(header.rate_code)),
+  const QStringList lines = {FormatNumber(u"Частота дискретизации %7.6f Гц", rate_hz),
                              FormatNumber(u"Интервал между отсчетами %7.6f с", 1),
                              "Дата  : " + start.toString("dd-MM-yyyy"),
                              "Время:  " + start.toString("HH:mm:ss"),
@@ -42,11 +42,12 @@ bool HasParameterRows(int type) {
   return type == qxadc::kTypeNerva || HasWideSamples(type);
 }
 
-bool WriteParameterTable(QIODevice& file, int type, const CardFileHeader& header, const ParameterBlocks& blocks,
-                         const QDateTime& start, QIODevice& table) {
+bool WriteParameterTable(QIODevice& file, const RecorderValues& recorder, const CardFileHeader& header,
+                         const ParameterBlocks& blocks, const QDateTime& start, QIODevice& table) {
   const auto write = [&](const QString& text) { return platform::WriteAll(table, platform::ToAnsi(text)); };
-  if (!write(TableHead(header, blocks, start))) return false;
-  if (!HasParameterRows(type)) return true;
+  const auto rate = WriteConfigScript(recorder.type, recorder.base_hz, header);
+  if (!write(TableHead(rate ? rate->rate_hz : 0, blocks, start))) return false;
+  if (!HasParameterRows(recorder.type)) return true;
 
   const double factor = header.common_volts_per_step * std::pow(10.0, header.GainExponent(0));
   const qint64 record_bytes = blocks.is_rms.size() * sizeof(float);

@@ -2,7 +2,7 @@
 
 #include <QDateTime>
 
-#include "registration/autolog/conversion/data_file.h"
+#include "registration/autolog/conversion/channel_header.h"
 
 namespace qelora::autolog {
 
@@ -10,7 +10,7 @@ namespace qelora::autolog {
 bool HasParameterRows(int type);
 
 /// Writes the .dtn table of the records at which `file` stands, the first of which was taken at `start`.
-[[nodiscard]] bool WriteParameterTable(QIODevice& file, int type, const CardFileHeader& header,
+[[nodiscard]] bool WriteParameterTable(QIODevice& file, const RecorderValues& recorder, const CardFileHeader& header,
                                        const ParameterBlocks& blocks, const QDateTime& start, QIODevice& table);
 
 }  // namespace qelora::autolog

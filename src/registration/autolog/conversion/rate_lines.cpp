@@ -20,6 +20,14 @@ QString UpperText(double rate_hz) {
   return platform::FormatNumber(u"%7.2f", rate_hz / 2);
 }
 
+/// The rate that a code stands for by itself; 0 for any other code.
+double RateOfCodeHz(int code) {
+  // Modules measure at these too, but do not record.
+  const bool is_live_only = code == 5 || (code >= 35 && code <= 40);
+  if (code == 0 || is_live_only) return 0;
+  return qxadc::AdcRateHz(qxadc::kTypeNerva, {ModeOf(code)}, 1).value_or(0);
+}
+
 std::optional<RateLines> CodedLines(int type, int code) {
   const double rate_hz = RateOfCodeHz(code);
   if (rate_hz == 0 || (type == qxadc::kTypeKalda && code > kLastKaldaCode)) return std::nullopt;
@@ -41,13 +49,6 @@ std::optional<double> DividedRateHz(int type, double base_hz, const CardFileHead
 }
 
 }  // namespace
-
-double RateOfCodeHz(int code) {
-  // Modules measure at these too, but do not record.
-  const bool is_live_only = code == 5 || (code >= 35 && code <= 40);
-  if (code == 0 || is_live_only) return 0;
-  return qxadc::AdcRateHz(qxadc::kTypeNerva, {ModeOf(code)}, 1).value_or(0);
-}
 
 std::optional<RateLines> WriteConfigScript(int type, double base_hz, const CardFileHeader& header) {
   using namespace qxadc;

@@ -7,9 +7,6 @@
 
 namespace qelora::autolog {
 
-/// The rate that a code stands for by itself; 0 for any other code.
-double RateOfCodeHz(int code);
-
 /// A file's sampling rate, and the values of the header lines that state it and the upper frequency.
 struct RateLines {
   double rate_hz = 0;

@@ -157,20 +157,20 @@ put('info.adc')
 signed = bytearray(header(1, code=2, step=0.5, gain=1)); signed[222:232] = struct.pack('<5H', 0, 0x1234, 0x5678, 0x9ABC, 0xDEF0)
 put('REC1.DAT', b'\3\0', bytes(signed), sensor(b'SENSOR', 'Микрофон', 'Па', 0.05, 1.5, 2e-5), bytes(72),
     struct.pack('<8x16s4x', b'CHREC1'), np.array([0, 2, -4], '<i2'), b'\1')
-put('REC2.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум', 'Па', reference=0.5),
+put('REC2.DAT', header(1, code=0x35, start=1700000058, step=0.5, gain=1), sensor(b'CAL', 'Шум', 'Па', reference=0.5),
     struct.pack('<i16s20xHH37x', 81, b'PARAM', 1, 1), struct.pack('<i16s3H', 26, b'CHREC', 2, 1, 2),
-    np.array([1, 10, 0.1, 100, 7], '<f4'), time=1700000058)
-put('REC3.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум', 'В'),
+    np.array([1, 10, 0.1, 100, 7], '<f4'), time=1700003658)
+put('REC3.DAT', header(1, code=0x35, start=0, step=0.5, gain=1), sensor(b'CAL', 'Шум', 'В'),
     struct.pack('<i16s20xHH37x', 81, b'PARAM', 0, 1), struct.pack('<i16s2H', 26, b'CHREC', 1, 1), bytes(2),
     np.array([0.00246912, 2.5e-6], '<f4'), time=1700000060)
 )");
   Copy(12);
   EXPECT_THAT(reports_, IsEmpty());
   const QString signal = "A_B 7_231115_011320/sig0001";
-  const QString table = "A_B 7_231115_011418/REC2.dtn";
+  const QString table = "A_B 7_231115_021418/REC2.dtn";
   const QString weak_table = "A_B 7_231115_011420/REC3.dtn";
   ASSERT_THAT(Outputs(), ElementsAre("A_B 7_231115_011320/A_B 7_231115_011320.DAT", signal + ".ana", signal + ".anp",
-                                     table, weak_table));
+                                     weak_table, table));
   EXPECT_EQ(test::ReadFile(output_ + signal + ".anp"),
             platform::EncodeTextFile(
                 "Микрофон\nCOMMENT\nGAIN 10.000000\nABSVOLT 0.5\nFRQ 25000.\nTMI 0\nFRL 0.00 \nFRH 100 \n"
@@ -189,6 +189,15 @@ put('REC3.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум',
       "2023/11/15  01:14:19\t0.000000\t60.000000\r\r\n");
   EXPECT_TRUE(
       test::ReadFile(output_ + weak_table).endsWith("01:14:20\t0.012346\r\r\n2023/11/15  01:14:21\t0.0000125\r\r\n"));
+}
+
+TEST_F(Download, ATableOfParametersHasTheRateOfItsType) {
+  MakeFiles(R"(
+put('REC1.DAT', header(1, divider=100), sensor(b'CAL', 'Шум', 'В'), struct.pack('<i16s20xHH37x', 81, b'PARAM', 0, 1),
+    struct.pack('<i16s2H', 26, b'CHREC', 1, 1), bytes(2), np.ones(3, '<f4')))");
+  Copy(17);
+  const QString table = platform::FromAnsi(test::ReadFile(output_ + Outputs("*.dtn").value(0)));
+  EXPECT_TRUE(table.contains("Частота дискретизации 1000.000000 Гц")) << qPrintable(table);
 }
 
 TEST_F(Download, AFileThatFailsIsReportedOnceAndLeavesNoSignals) {
