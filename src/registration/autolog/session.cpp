@@ -106,7 +106,7 @@ void Session::ShowListing(const std::optional<CardListing>& listing) {
 void Session::DeleteFiles(const std::vector<CardFileEntry>& files) {
   constexpr std::chrono::milliseconds kPause{100};
   for (const CardFileEntry& file : files) {
-    if (IsConfigurationFile(file.name)) continue;
+    if (IsOwnFile(file.name)) continue;
     if (!platform::SystemClock().SleepFor(kPause, stop_)) return;
     const Card::Answer answer = card_.DeleteCardFile(file.name);
     if (answer == Card::Answer::kNone) return;

@@ -72,12 +72,6 @@ class Session {
   std::optional<int> ActivateSensor(int slot);
 
  private:
-  /// What becomes of the card's dac.dat.
-  struct GeneratorFile {
-    enum { kKeep, kDelete, kUpload } action = kKeep;
-    QByteArray bytes = {};
-  };
-
   /// The server cannot start a recorder that is held, as it must when the link was lost for a moment, or when both
   /// programs turned to the recorder at once.
   void LetServerStart();
@@ -88,8 +82,8 @@ class Session {
   /// Lists the card; a missing one is looked for once more.
   void RelistCard();
   void ShowListing(const std::optional<CardListing>& listing);
-  /// False when the recorder does not answer.
-  bool WriteCardConfiguration(const QByteArray& parameters, const GeneratorFile& generator);
+  /// Without a generator's signal the card has no dac.dat afterwards. False when the recorder does not answer.
+  bool WriteCardConfiguration(const QByteArray& parameters, const std::optional<QByteArray>& generator);
   /// Deletes a file that is written anew, if the card has it. False when the recorder does not answer.
   bool MakeWay(const QString& name);
   bool WriteCalibration();

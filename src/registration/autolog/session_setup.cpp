@@ -61,9 +61,9 @@ void Session::WritePlan(const RecordingPlan& plan, const RecorderSetup& setup) {
       return;
     }
   }
-  GeneratorFile generator{GeneratorFile::kDelete};
+  std::optional<QByteArray> generator;
   if (plan.generates) {
-    generator = {GeneratorFile::kUpload, GeneratorSignal(LimitForCard(plan.sine, setup.dac), setup.dac)};
+    generator = GeneratorSignal(plan.sine, setup.dac);
     if (port_.IsOutputInUse(held_.type, held_.number, 0)) {
       events_.report(
           "Аттенюатор генератора не установлен: выход занят другой программой.\n"
@@ -77,24 +77,27 @@ void Session::WritePlan(const RecordingPlan& plan, const RecorderSetup& setup) {
 
 void Session::FormatCard() {
   const Card::SmallFile parameters = card_.DownloadCardFile(kParametersName);
-  if (!parameters.bytes && listing_.Has(kParametersName) &&
+  const Card::SmallFile generator = card_.DownloadCardFile(kGeneratorName);
+  const bool is_lost =
+      (!parameters.bytes && listing_.Has(kParametersName)) || (!generator.bytes && listing_.Has(kGeneratorName));
+  if (is_lost &&
       !events_.ask("Не удалось прочитать с карты памяти параметры регистрации. После форматирования их придется "
                    "задать заново. Форматировать?")) {
     return;
   }
   const bool has_configuration = parameters.bytes || held_.type == qxadc::kTypeNerva;
-  if (card_.FormatCard() && has_configuration) WriteCardConfiguration(parameters.bytes.value_or(QByteArray()), {});
+  if (card_.FormatCard() && has_configuration) {
+    WriteCardConfiguration(parameters.bytes.value_or(QByteArray()), generator.bytes);
+  }
   RelistCard();
 }
 
-bool Session::WriteCardConfiguration(const QByteArray& parameters, const GeneratorFile& generator) {
+bool Session::WriteCardConfiguration(const QByteArray& parameters, const std::optional<QByteArray>& generator) {
   constexpr std::chrono::milliseconds kRefreshTime{500};
   const bool has_file = held_.type != qxadc::kTypeNerva;
-  const bool is_written =
-      (!has_file || MakeWay(kParametersName)) && MakeWay(kInfoName) &&
-      (!has_file || card_.UploadCardFile(parameters, kParametersName)) && WriteCalibration() &&
-      (generator.action != GeneratorFile::kUpload || card_.UploadCardFile(generator.bytes, kGeneratorName)) &&
-      (generator.action != GeneratorFile::kDelete || MakeWay(kGeneratorName));
+  const bool is_written = (!has_file || MakeWay(kParametersName)) && MakeWay(kInfoName) &&
+                          (!has_file || card_.UploadCardFile(parameters, kParametersName)) && WriteCalibration() &&
+                          (generator ? card_.UploadCardFile(*generator, kGeneratorName) : MakeWay(kGeneratorName));
   // Also after a failure: without an info.adc the user could not reach the recordings.
   const Card::Answer refreshed = card_.SendCardRefresh();
   if (is_written && refreshed == Card::Answer::kRefused) {

@@ -20,6 +20,10 @@ bool IsConfigurationFile(const QString& name) {
   return QStringList{kParametersName, kInfoName, kCalibrationName}.contains(name, Qt::CaseInsensitive);
 }
 
+bool IsOwnFile(const QString& name) {
+  return IsConfigurationFile(name) || name.compare(kGeneratorName, Qt::CaseInsensitive) == 0;
+}
+
 bool IsHarmlessName(const QString& name) {
   return !name.isEmpty() && name != "." && !name.contains("..") && !name.contains('/') && !name.contains('\\');
 }
@@ -61,7 +65,7 @@ QString CardNameOf(const QString& name, const QStringList& taken) {
   const QString extension = has_extension ? '.' + Storable(name.mid(dot + 1)) : QString();
   const QString stem = Storable(dot < 0 ? name : name.left(name.indexOf(name.mid(dot))));
   QString card_name = fitted(stem, kStemLetters) + fitted(extension, kExtensionLetters);
-  if (IsConfigurationFile(card_name) || card_name.compare(kGeneratorName, Qt::CaseInsensitive) == 0) return card_name;
+  if (IsOwnFile(card_name)) return card_name;
   for (int number = 1; taken.contains(card_name, Qt::CaseInsensitive); ++number) {
     const QString mark = '~' + QString::number(number);
     card_name = stem.left(kStemLetters - mark.size()) + mark + fitted(extension, kExtensionLetters);

@@ -15,6 +15,9 @@ inline constexpr char kGeneratorName[] = "dac.dat";
 /// One of the three files that a recorder cannot do without.
 bool IsConfigurationFile(const QString& name);
 
+/// One of these, or the generator's signal: what belongs to the recorder and is no recording.
+bool IsOwnFile(const QString& name);
+
 /// Whether a name from a card stays inside the folder that it is appended to.
 bool IsHarmlessName(const QString& name);
 

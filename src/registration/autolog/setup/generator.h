@@ -13,12 +13,10 @@ struct Sine {
   double offset_mv = 0;
 };
 
-/// Within what the dialog's boxes take.
-Sine LimitForEntry(const Sine& sine, const DacFacts& dac);
-/// Within what is stored.
-Sine LimitForCard(const Sine& sine, const DacFacts& dac);
+/// What a recorder plays for this one: its period has a whole number of samples, and its level has limits.
+Sine PlayableSine(const Sine& sine, const DacFacts& dac);
 
-/// dac.dat: one period of a sine that has passed `LimitForCard`, clipped at the DAC's ends.
+/// dac.dat: one period of what is playable, clipped at the DAC's ends.
 QByteArray GeneratorSignal(const Sine& sine, const DacFacts& dac);
 
 }  // namespace qelora::autolog

@@ -119,7 +119,7 @@ RecordingParameters ParametersFor(const RecordingPlan& plan, const RecorderSetup
   StoreLevelWatch(plan.watch, setup, stored);
   stored.generates = plan.generates;
   if (plan.generates) {
-    const Sine sine = LimitForCard(plan.sine, setup.dac);
+    const Sine sine = PlayableSine(plan.sine, setup.dac);
     stored.zero_44 = stored.zero_60 = 0;
     stored.generator_hz = sine.hz;
     stored.generator_rms_mv = sine.rms_mv;

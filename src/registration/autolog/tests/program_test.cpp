@@ -227,14 +227,18 @@ TEST_F(Autolog, PavlaIsSetUpFormattedAndKeepsFiles) {
     EXPECT_EQ(ReadFile(output_ + path), ReadFile(output_ + "chosen/" + QFileInfo(path).fileName()));
   }
 
-  Select("card_files", "F");
+  const auto expect_the_configuration_alone = [&] {
+    EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "dac.dat", "info.adc"));
+    EXPECT_EQ(ReadFile(card_ + "config.par"), parameters);
+    EXPECT_EQ(ReadFile(card_ + "dac.dat"), platform::BytesOf(sine).toByteArray());
+  };
+  Select("card_files", ".");
   Press("card_delete");
   Run("consent");
-  EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "dac.dat", "info.adc"));
+  expect_the_configuration_alone();
   Press("format");
   Run("consent");
-  EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "info.adc"));
-  EXPECT_EQ(ReadFile(card_ + "config.par"), parameters);
+  expect_the_configuration_alone();
 
   const QString folder = Control<recording::FolderEdit>(*dialog_, "folder").Folder();
   for (const char* name : {"measured_1.txt", "measured_2.txt"}) test::WriteFile(folder + name, name);

@@ -8,7 +8,7 @@
 #include "registration/autolog/conversion/channel_header.h"
 #include "registration/autolog/conversion/time_axis.h"
 #include "registration/autolog/setup/recording_plan.h"
-#include "registration/autolog/windows/number_edit.h"
+#include "registration/autolog/windows/option_boxes.h"
 #include "support/typed_numbers.h"
 
 namespace qelora::autolog {
@@ -152,7 +152,7 @@ TEST(ChannelHeader, KeepsTheSmallReferencesOfLargeUnits) {
 
 TEST(Generator, ClipsInPlaceOfWrapping) {
   const DacFacts dac{true, 48'000, 16, 10.0 / 32'768};
-  const Sine sine = LimitForCard({1, 1e6, 1e6}, dac);
+  const Sine sine = PlayableSine({1, 1e6, 1e6}, dac);
   EXPECT_EQ(sine.hz, 8);
   const auto samples = platform::VectorFromBytes<std::int16_t>(GeneratorSignal(sine, dac));
   ASSERT_EQ(samples.size(), 6000u);
@@ -160,15 +160,38 @@ TEST(Generator, ClipsInPlaceOfWrapping) {
   EXPECT_EQ(std::ranges::min(samples), 30'000 - 28'285);
 }
 
-TEST(Generator, IsLimitedOtherwiseAtEntryThanOnTheCardButOnAnyDacFromOneFrequencyOn) {
-  const DacFacts dac{true, 48'000, 24, 1e-6};
-  const Sine entered = LimitForEntry({1, 1e9, 1e9}, dac);
-  const Sine stored = LimitForCard(entered, dac);
-  EXPECT_EQ(std::pair(entered.hz, stored.hz), std::pair(8.0, 8.0));
-  EXPECT_NEAR(entered.rms_mv, 1'310'720, 0.001);
-  EXPECT_NEAR(entered.offset_mv, 2'147'483.648, 0.001);
-  EXPECT_NEAR(stored.rms_mv, 655'360, 0.001);
-  EXPECT_NEAR(stored.offset_mv, 983'040, 0.001);
+TEST(Generator, ShowsTheFrequencyAndLevelThatItsFilePlaysAlsoWhenItIsSavedAgain) {
+  constexpr double kStepMv = 10'000 / 0x1p31;
+  const DacFacts dac{true, 50'000, 32, kStepMv / 1000};
+  const struct {
+    const char *hz, *level;
+  } cases[] = {{"10", "9000"}, {"9000", "1000"}, {"1234,5", "0,5"}, {"17", "10"}};
+  for (const auto& [hz, level] : cases) {
+    RecordingPlan plan;
+    QByteArray first_file;
+    for (int save = 0; save < 3; ++save) {
+      GeneratorBox box(dac, plan);
+      auto& hz_box = *box.findChild<QLineEdit*>("generator_hz");
+      auto& level_box = *box.findChild<QLineEdit*>("generator_level");
+      if (save == 0) {
+        hz_box.setText(hz);
+        level_box.setText(level);
+      }
+      for (QLineEdit* edit : {&hz_box, &level_box}) emit edit->editingFinished();
+      box.Store(plan);
+      const QByteArray file = GeneratorSignal(plan.sine, dac);
+      if (save == 0) first_file = file;
+      EXPECT_TRUE(file == first_file) << hz;
+
+      const auto samples = platform::VectorFromBytes<std::int32_t>(file);
+      double squares = 0;
+      for (const double sample : samples) squares += sample * sample;
+      EXPECT_NEAR(hz_box.text().toDouble() / (dac.rate_hz / samples.size()), 1, 1e-4) << hz;
+      EXPECT_NEAR(level_box.text().toDouble() / (std::sqrt(squares / samples.size()) * kStepMv), 1, 1e-4) << level;
+      // config.par keeps them as floats.
+      plan.sine = {static_cast<float>(plan.sine.hz), static_cast<float>(plan.sine.rms_mv), 0};
+    }
+  }
 }
 
 }  // namespace

@@ -20,17 +20,20 @@ class NumberEdit : public QLineEdit {
     connect(this, &QLineEdit::editingFinished, this, &NumberEdit::ApplyLimit);
   }
 
-  /// The one before the user's typing, when that is no number.
-  double Value() const { return platform::ParseNumber(text()).value_or(value_); }
-  void SetValue(double value) {
+  /// The one before the user's typing, when that is no number. What the box itself shows may be rounded.
+  double Value() const { return text() == shown_ ? value_ : platform::ParseNumber(text()).value_or(value_); }
+  void SetValue(double value) { Show(value, frame::FormatByMagnitude(value, {1000, 1, 7, true})); }
+  void Show(double value, const QString& text) {
     value_ = value;
-    setText(frame::FormatByMagnitude(value, {1000, 1, 7, true}));
+    shown_ = text;
+    setText(text);
   }
   void ApplyLimit() { SetValue(limit_(Value())); }
 
  private:
   const Limit limit_;
   double value_ = 0;
+  QString shown_;
 };
 
 }  // namespace qelora::autolog

@@ -33,10 +33,10 @@ void GeneratorBox::Store(RecordingPlan& plan) const {
 
 NumberEdit* GeneratorBox::AddField(const QString& label, const QString& name, double Sine::*field, const Sine& sine) {
   auto* edit = new NumberEdit(name, [this, field](double value) {
-    return LimitForEntry({value, value, value}, dac_).*field;
+    return PlayableSine({value, value, value}, dac_).*field;
   });
-  edit->SetValue(sine.*field);
-  edit->setText(platform::FormatNumber(u"%f", sine.*field));
+  const double value = PlayableSine(sine, dac_).*field;
+  edit->Show(value, platform::FormatNumber(u"%f", value));
   form_->addRow(label, edit);
   return edit;
 }
