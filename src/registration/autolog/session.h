@@ -86,7 +86,11 @@ class Session {
   bool WriteCardConfiguration(const QByteArray& parameters, const std::optional<QByteArray>& generator);
   /// Deletes a file that is written anew, if the card has it. False when the recorder does not answer.
   bool MakeWay(const QString& name);
+  /// calibr.cfg by the server's channels; empty when it has none of the recorder's.
+  QByteArray Calibration() const;
   bool WriteCalibration();
+  /// Asks when the card's recordings would be read by another calibr.cfg than they were made with.
+  bool MayReplaceCalibration();
   std::optional<int> ReadActiveSensor();
 
   dataport::CDataportCtrl& port_;

@@ -1,5 +1,7 @@
 // What a session does with a recorder's configuration and sensors.
 
+#include <algorithm>
+
 #include "platform/bytes.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/card/names.h"
@@ -54,6 +56,7 @@ RecorderSetup Session::WithChannels(RecorderSetup setup) const {
 }
 
 void Session::WritePlan(const RecordingPlan& plan, const RecorderSetup& setup) {
+  if (!MayReplaceCalibration()) return;
   if (held_.type == qxadc::kTypeNerva) {
     const auto block = card_.ReadConfigBlock();
     if (!block || !card_.WriteConfigBlock(BlockFor(plan, setup, *block))) {
@@ -111,19 +114,42 @@ bool Session::MakeWay(const QString& name) {
   return card_.DeleteCardFile(name) != Card::Answer::kNone;
 }
 
+QByteArray Session::Calibration() const {
+  return FormatCalibration(port_.ReadList([this] {
+    std::vector<ChannelCalibration> channels;
+    for (const int channel : ServerChannels()) channels.push_back(CalibrationAt(port_, channel));
+    return channels;
+  }));
+}
+
+bool Session::MayReplaceCalibration() {
+  const auto is_recording = [](QString name) {
+    TakePartNumber(name);
+    return IsDataFile(name);
+  };
+  const QByteArray calibration = Calibration();
+  if (held_.type == qxadc::kTypeNerva || calibration.isEmpty() ||
+      std::ranges::none_of(listing_.Names(), is_recording)) {
+    return true;
+  }
+  const Card::SmallFile present = card_.DownloadCardFile(kCalibrationName);
+  if (present.is_failed) return false;
+  // Both in the same form, since it need not be ours.
+  return FormatCalibration(ParseCalibration(present.bytes.value_or(QByteArray()))) == calibration ||
+         events_.ask(
+             "На карте памяти есть записи, а описания каналов с тех пор изменились. Если сохранить параметры сейчас, "
+             "эти записи будут копироваться на ПК с новыми именами, единицами и чувствительностями. Сохранить?");
+}
+
 bool Session::WriteCalibration() {
   if (held_.type == qxadc::kTypeNerva) return MakeWay(kCalibrationName);
-  const auto channels = port_.ReadList([this] {
-    std::vector<ChannelCalibration> calibrations;
-    for (const int channel : ServerChannels()) calibrations.push_back(CalibrationAt(port_, channel));
-    return calibrations;
-  });
-  if (channels.empty()) {
+  const QByteArray calibration = Calibration();
+  if (calibration.isEmpty()) {
     events_.report(
         "Не удалось сохранить имена и параметры каналов\nДля названия записей будут использованы предыдущие.");
     return true;
   }
-  return MakeWay(kCalibrationName) && card_.UploadCardFile(FormatCalibration(channels), kCalibrationName);
+  return MakeWay(kCalibrationName) && card_.UploadCardFile(calibration, kCalibrationName);
 }
 
 SensorProfiles Session::ReadSensors() {

@@ -16,6 +16,7 @@
 #include "server/shared/channel_kind.h"
 #include "support/client/client.h"
 #include "support/desktop.h"
+#include "support/devices/devices.h"
 #include "support/input.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/running_dialog.h"
@@ -142,6 +143,40 @@ TEST_F(Autolog, ARecordingComesFromTheCardAndReaderPlaysIt) {
   client.NumFileUsed(channel);
   desktop.Press("Tab Tab Tab Tab space");
   EXPECT_NEAR(test::Rms(client.ReadAt(channel, 1, 25'000)), 70.71, 0.01);
+}
+
+TEST_F(Autolog, ASaveAsksBeforeItGivesRecordingsAnotherScaleAndTheseReadAsTheLiveChannelDoes) {
+  MakeFiles("configure(1, 1); put('A.DAT', header(1, code=2), np.full(5000, 4096, '<i2'))");
+  test::RigModule recorder = Kalda();
+  recorder.inputs = {test::Dc(1)};
+  rig_.emplace(test::OnUsb(recorder));
+  formats::DeviceConfig device = test::DeviceAsItIs(1, 14, 14);
+  device.channels = {{.id = 0, .name = "Давление", .units = "бар", .Sense = 0.1, .Shift = 5}};
+  test::SaveDevicesConfig(device);
+  test::Client client;
+  const std::vector<float> live = client.ReadNext(client.WaitForChannel("Давление"), 100);
+  EXPECT_THAT(live, testing::Each(testing::FloatNear(5, 0.01)));
+
+  Start();
+  const auto save = [&] {
+    Press("parameters");
+    Press("Сохранить");
+  };
+  const QByteArray before = ReadFile(card_ + "calibr.cfg");
+  save();
+  Run("refusal");
+  EXPECT_EQ(ReadFile(card_ + "calibr.cfg"), before);
+  EXPECT_EQ(ReadFile(card_ + "config.par"), "");
+  save();
+  Run("consent");
+  EXPECT_EQ(ReadFile(card_ + "config.par").size(), 80);
+  save();
+  Reach("refresh");  // Nothing would change now, so nothing is asked.
+
+  Select("card_files", "A.DAT");
+  Run("download");
+  EXPECT_THAT(Samples(Outputs("*.ana").value(0)), testing::AllOf(SizeIs(5000), testing::Each(testing::FloatEq(5))));
+  EXPECT_THAT(Lines(Outputs("*.anp").value(0)), testing::IsSupersetOf({"Давление", "CONVERT бар", "DC 5.000000"}));
 }
 
 TEST_F(Autolog, AnEthernetRecorderWorksBesideAnother) {
@@ -293,6 +328,7 @@ TEST_F(Autolog, ASaveThatFailsLeavesTheRecordingsWithinReach) {
   Press("parameters");
   Press("Включать генератор синуса");
   Press("Сохранить");
+  Press("consent");
   EXPECT_EQ(TakeMessage(), "Не удалось создать на карте памяти файл dac.dat");
   Run("refresh");
   Select("card_files", "A.DAT");
