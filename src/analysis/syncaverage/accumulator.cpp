@@ -69,7 +69,8 @@ std::optional<Average> SyncAccumulator::Process(const ShaftBlock& read) {
       // None, when the same edge has moved with the block's thresholds.
       if (const int periods = triggers.CountPeriods(from, *newest); periods > 0) {
         Advance(block, trigger, periods);
-        if (interval_.elapsed_s + block.step_s / 2 >= plan_.averaging_s) average = Finish(block.rate_hz);
+        const bool is_over = interval_.elapsed_s + block.step_s / 2 >= plan_.averaging_s;
+        if (is_over && interval_.has_turned) average = Finish(block.rate_hz);
       }
     }
   }
@@ -101,32 +102,38 @@ void SyncAccumulator::Advance(const ShaftBlock& block, std::int64_t trigger, int
     revolution_start_ = end_of(revolutions);
   }
   remainder_ += turned - revolutions * per;
+  interval_.has_turned |= revolutions > 0;
 }
 
 void SyncAccumulator::AddRevolution(const ShaftBlock& block, double end) {
-  const double start = std::exchange(revolution_start_, end);
-  const std::int64_t offset = std::llround(start) - FirstSample(block);
-  const std::int64_t length = std::llround(end - start);
-  if (offset < 0 || length < kFewestSamples || offset + length > std::ssize(block.signal)) return;
-  ResampleBlock(block.signal.subspan(offset, length), resampled_);
+  const std::int64_t offset = std::llround(std::exchange(revolution_start_, end)) - FirstSample(block);
+  const std::int64_t length = std::llround(end) - FirstSample(block) - offset;
+  // Each derivative takes one sample more. The edge that follows a trigger has them.
+  const int derivatives = std::max(analysis::Derivatives(plan_.integration), 0);
+  if (offset < 0 || length < kFewestSamples || offset + length + derivatives > std::ssize(block.signal)) return;
+  const std::span<const float> source = block.signal.subspan(offset, length + derivatives);
+  samples_.assign(source.begin(), source.end());
+  for (int pass = 0; pass < derivatives; ++pass) Differentiate(samples_, block.rate_hz);
+  ResampleBlock(samples_, resampled_);
   for (int i = 0; i < kPeriodPoints; ++i) interval_.sum[i] += resampled_[i];
   ++interval_.revolutions;
 }
 
 Average SyncAccumulator::Finish(double rate_hz) {
   constexpr double kSecondsPerMinute = 60;
-  std::vector<float> period(kPeriodPoints, 1);
-  if (interval_.revolutions > 0) {
-    std::ranges::transform(interval_.sum, period.begin(), [this](double sum) { return sum / interval_.revolutions; });
-  }
-  IntegrateDifferentiate(plan_.integration, period);
-  std::vector<float> orders = HarmonicLevels(period, plan_.orders, transform_);
   const double span_s = static_cast<double>(interval_.reference_samples) / rate_hz;
-  const double reference_hz = static_cast<double>(interval_.reference_periods) / span_s;
+  const double shaft_hz = static_cast<double>(interval_.reference_periods) / span_s * plan_.ratio.Value();
+  std::vector<float> period, orders;
+  if (interval_.revolutions > 0) {
+    for (const double sum : interval_.sum) period.push_back(static_cast<float>(sum / interval_.revolutions));
+    const int integrals = -analysis::Derivatives(plan_.integration);
+    for (int pass = 0; pass < integrals; ++pass) Integrate(period, 1 / (shaft_hz * kPeriodPoints));
+    orders = HarmonicLevels(period, plan_.orders, transform_);
+  }
   interval_ = {};
   return {.period = std::move(period),
           .orders = std::move(orders),
-          .speed_rpm = reference_hz * kSecondsPerMinute * plan_.ratio.Value(),
+          .speed_rpm = shaft_hz * kSecondsPerMinute,
           .end_s = static_cast<double>(*last_trigger_) / rate_hz,
           .span_s = span_s};
 }

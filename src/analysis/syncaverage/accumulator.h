@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "analysis/common/options.h"
 #include "analysis/syncaverage/period.h"
 #include "dsp/crossings.h"
 
@@ -33,7 +34,7 @@ struct AccumulationPlan {
 
 /// The result of one averaging interval.
 struct Average {
-  /// `kPeriodPoints` values. All are 1 when no revolution was complete.
+  /// `kPeriodPoints` values. Empty, like `orders`, when no revolution lay whole in a block.
   std::vector<float> period;
   /// RMS values from order 1 on.
   std::vector<float> orders;
@@ -64,8 +65,8 @@ class SyncAccumulator {
  public:
   explicit SyncAccumulator(const AccumulationPlan& plan) : plan_(plan) {}
 
-  /// An interval ends with the first new trigger after its time is over. The accumulation begins anew after a gap, and
-  /// with a block that does not join the last one.
+  /// An interval ends with the first new trigger after its time and a revolution are over. The accumulation begins anew
+  /// after a gap, and with a block that does not join the last one.
   std::optional<Average> Process(const ShaftBlock& block);
   /// Drops the interval under way and waits for a trigger, which becomes the shaft's 0°.
   void Restart();
@@ -73,7 +74,9 @@ class SyncAccumulator {
  private:
   struct Interval {
     std::array<double, kPeriodPoints> sum = {};
+    /// Those in `sum`, and whether any has ended.
     int revolutions = 0;
+    bool has_turned = false;
     std::int64_t reference_periods = 0;
     std::int64_t reference_samples = 0;
     double elapsed_s = 0;
@@ -91,6 +94,7 @@ class SyncAccumulator {
   double remainder_ = 0;
   double revolution_start_ = 0;
   Interval interval_;
+  std::vector<float> samples_;
   std::array<float, kPeriodPoints> resampled_ = {};
   dsp::RealFft transform_{kPeriodPoints};
 };

@@ -22,7 +22,9 @@ QString Description::LevelUnit() const {
 QString Description::ValueFormat() const {
   constexpr const char* kSuffixes[] = {"/c^2", "/c", "", "*c", "*c^2"};
   const frame::Digits digits = frame::DigitsFor(signal.max_level + shift, signal.min_level, frame::kChartDigits);
-  return digits.Conversion() + ' ' + signal.unit + kSuffixes[static_cast<int>(settings.integration)];
+  const bool is_signal = settings.integration == analysis::Integration::kNone;
+  return (is_signal ? digits.Conversion() : frame::kAnySize) + ' ' + signal.unit +
+         kSuffixes[static_cast<int>(settings.integration)];
 }
 
 QString Description::LevelFormat() const {

@@ -75,11 +75,11 @@ void MainDialog::CollectSettings(Settings& settings) {
   settings.y_span = has_y_view_ ? static_cast<float>(graph_->Mathdy()) : 0;
 }
 
-void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
+void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   if (windows_.SetsUpLevelCharts(settings())) EditWithoutApply([](Settings& s) { s.decibels = false; });
   const Description earlier = measured_;
   Describe();
-  if (HasNewScale(kSignal)) has_y_view_ = false;
+  if (HasNewScale(kSignal) || settings().integration != previous.integration) has_y_view_ = false;
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
     has_y_view_ = source != SettingsSource::kDefaults && settings().y_span > 0;
     RestoreView();
@@ -184,16 +184,20 @@ void MainDialog::Measure(const frame::Block& block) {
 }
 
 void MainDialog::Show(const Average& average) {
+  ShowSpeed(average.speed_rpm);
+  if (!average.period.empty()) ShowLevels(average);
+  unit().SendResult(static_cast<float>(average.speed_rpm), kSpeedResult);
+}
+
+void MainDialog::ShowLevels(const Average& average) {
   period_ = average.period;
   ShowPeriod(period_);
   if (!has_y_view_) AutoScale();
-  ShowSpeed(average.speed_rpm);
 
   const std::vector<float> levels =
       settings().decibels ? InDecibels(average.orders, measured_.Reference()) : average.orders;
   windows_.Feed(average, levels, row_clock_.Take(average.end_s, average.span_s));
   unit().SendResults(exported_ == kPeriodResult ? period_ : levels, exported_);
-  unit().SendResult(static_cast<float>(average.speed_rpm), kSpeedResult);
 }
 
 void MainDialog::ShowPeriod(std::span<const float> period) {

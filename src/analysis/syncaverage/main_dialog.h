@@ -43,6 +43,7 @@ class MainDialog : public frame::Instrument<Settings> {
   /// Runs on the reader's thread.
   void Measure(const frame::Block& block);
   void Show(const Average& average);
+  void ShowLevels(const Average& average);
   void ShowPeriod(std::span<const float> period);
   void ShowSpeed(double speed_rpm);
   void AutoScale();

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <numeric>
 
 #include "dsp/statistics.h"
 
@@ -18,37 +17,37 @@ void StretchByHolding(std::span<const float> source, std::span<float> points) {
   }
 }
 
-void ShrinkByMaximum(std::span<const float> source, std::span<float> points) {
-  const std::size_t groups = points.size() - 1;
-  for (std::size_t i = 0; i < groups; ++i) {
-    const std::size_t begin = source.size() * i / groups;
-    const std::size_t width = (source.size() + groups - 1) / groups;
-    points[i + 1] = std::ranges::max(source.subspan(begin, std::min(width, source.size() - begin)));
+void ShrinkByMean(std::span<const float> source, std::span<float> points) {
+  for (std::size_t i = 0, begin = 0; i < points.size(); ++i) {
+    const std::size_t end = source.size() * (i + 1) / points.size();
+    points[i] = static_cast<float>(dsp::Mean(source.subspan(begin, end - begin)));
+    begin = end;
   }
 }
 
-void Differentiate(std::span<float> period) {
-  std::adjacent_difference(period.begin(), period.end(), period.begin());
-  period.front() = 0;
-}
-
-void Integrate(std::span<float> period) {
+void RemoveMean(std::span<float> period) {
   const double mean = dsp::Mean(period);
-  double sum = 0;
-  for (float& point : period) point = static_cast<float>(sum += point - mean);
+  for (float& point : period) point = static_cast<float>(point - mean);
 }
 
 }  // namespace
 
 void ResampleBlock(std::span<const float> source, std::span<float> points) {
-  if (source.empty() || points.empty()) return;
-  points.front() = source.front();
-  source.size() < points.size() ? StretchByHolding(source, points) : ShrinkByMaximum(source, points);
+  source.size() < points.size() ? StretchByHolding(source, points) : ShrinkByMean(source, points);
 }
 
-void IntegrateDifferentiate(analysis::Integration integration, std::span<float> period) {
-  const int derivatives = analysis::Derivatives(integration);
-  for (int pass = 0; pass < std::abs(derivatives); ++pass) derivatives > 0 ? Differentiate(period) : Integrate(period);
+void Differentiate(std::vector<float>& samples, double rate_hz) {
+  for (std::size_t i = 1; i < samples.size(); ++i) {
+    samples[i - 1] = static_cast<float>((double{samples[i]} - samples[i - 1]) * rate_hz);
+  }
+  samples.pop_back();
+}
+
+void Integrate(std::span<float> period, double step_s) {
+  RemoveMean(period);
+  double sum = 0;
+  for (float& point : period) point = static_cast<float>(sum += point * step_s);
+  RemoveMean(period);
 }
 
 std::vector<float> HarmonicLevels(std::span<const float> period, int count, dsp::RealFft& transform) {

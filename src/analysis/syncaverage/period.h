@@ -3,7 +3,6 @@
 #include <span>
 #include <vector>
 
-#include "analysis/common/options.h"
 #include "dsp/fft.h"
 
 /// What is done to one revolution of a signal.
@@ -13,12 +12,13 @@ namespace qelora::syncaverage {
 inline constexpr int kPeriodPoints = 8192;
 inline constexpr double kPeriodDegrees = 360;
 
-/// Stretches by holding each sample, or shrinks by taking the largest of each group. The first point is the first
-/// sample. Nothing happens when either span is empty.
+/// Stretches by holding each sample, or shrinks by taking the mean of each group. Neither span is empty.
 void ResampleBlock(std::span<const float> source, std::span<float> points);
 
-/// Differences of neighbours, or running sums without the mean. Neither is scaled by the step.
-void IntegrateDifferentiate(analysis::Integration integration, std::span<float> period);
+/// The slopes of the straight lines from each sample to the next, which are one fewer.
+void Differentiate(std::vector<float>& samples, double rate_hz);
+/// The integral whose mean is 0, of a period whose points are so far apart.
+void Integrate(std::span<float> period, double step_s);
 
 /// The RMS values of the orders from 1 to `count`, of a period that is as long as `transform`.
 std::vector<float> HarmonicLevels(std::span<const float> period, int count, dsp::RealFft& transform);

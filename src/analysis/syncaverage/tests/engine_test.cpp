@@ -11,9 +11,7 @@
 namespace qelora::syncaverage {
 namespace {
 
-using testing::Each;
 using testing::ElementsAre;
-using testing::ElementsAreArray;
 using Wave = std::function<double(double time_s)>;
 
 Wave Tone(double hz) {
@@ -137,7 +135,16 @@ TEST(SyncAccumulator, TriggersDoNotSlipWhereAStepIsNoWholeNumberOfSamples) {
   }
 }
 
-TEST(SyncAccumulator, WithoutAWholeRevolutionThePeriodIsFlatButTheSpeedIsTrue) {
+TEST(SyncAccumulator, ASlowShaftGivesAResultForEachRevolution) {
+  const auto averages = Accumulate({.ratio = {1, 40}}, Tone(25.0 / 40), Marks(25), 1000, 12);
+  EXPECT_GE(averages.size(), 6u);
+  for (const Average& average : averages) {
+    ASSERT_EQ(average.period.size(), kPeriodPoints);
+    EXPECT_NEAR(average.orders[0], std::sqrt(0.5), 0.01);
+  }
+}
+
+TEST(SyncAccumulator, WithoutAWholeRevolutionThereIsOnlyTheSpeed) {
   const struct {
     GearRatio ratio;
     double reference_hz;
@@ -146,9 +153,8 @@ TEST(SyncAccumulator, WithoutAWholeRevolutionThePeriodIsFlatButTheSpeedIsTrue) {
     const auto averages = Accumulate({.ratio = ratio}, Tone(3), Marks(reference_hz), 1000, 8);
     ASSERT_GE(averages.size(), 2u);
     for (const Average& average : averages) {
-      EXPECT_THAT(average.period, Each(1.0f));
+      EXPECT_THAT(average.period, testing::IsEmpty());
       EXPECT_NEAR(average.speed_rpm / (60 * reference_hz * ratio.Value()), 1, 0.002);
-      EXPECT_THAT(InDecibels(average.orders, 0.001f), ElementsAre(0));
     }
   }
   EXPECT_TRUE(Accumulate(
@@ -156,13 +162,31 @@ TEST(SyncAccumulator, WithoutAWholeRevolutionThePeriodIsFlatButTheSpeedIsTrue) {
                   .empty());
 }
 
-TEST(Period, IsStretchedByHoldingAndShrunkByMaximum) {
+TEST(SyncAccumulator, DerivativesAndIntegralsArePerSecondAtAnySpeed) {
+  using enum analysis::Integration;
+  for (const double shaft_hz : {1.5, 25.0}) {  // More and fewer samples than a period has points.
+    for (const auto integration : {kSecondDerivative, kDerivative, kIntegral, kDoubleIntegral}) {
+      // Twice differentiated, the last digits of a slow shaft's floats are larger than its signal.
+      if (shaft_hz < 2 && integration == kSecondDerivative) continue;
+      const double peak = std::pow(2 * std::numbers::pi * shaft_hz, analysis::Derivatives(integration));
+      const auto averages = Accumulate({.integration = integration}, Tone(shaft_hz), Marks(shaft_hz), 25'000, 3);
+      ASSERT_FALSE(averages.empty());
+      for (const Average& average : averages) {
+        EXPECT_NEAR(average.orders[0] / peak, std::sqrt(0.5), 0.001) << shaft_hz;
+        EXPECT_NEAR(std::ranges::max(average.period) / peak, 1, 0.01) << shaft_hz;
+        EXPECT_NEAR(std::ranges::min(average.period) / peak, -1, 0.01) << shaft_hz;
+      }
+    }
+  }
+}
+
+TEST(Period, IsStretchedByHoldingAndShrunkByMeans) {
   std::vector<float> points(7);
   ResampleBlock(std::vector<float>{1, 2, 3}, points);
   EXPECT_THAT(points, ElementsAre(1, 1, 2, 2, 3, 3, 3));
   points.resize(4);
   ResampleBlock(std::vector<float>{1, 5, -2, -3, 4, 0}, points);
-  EXPECT_THAT(points, ElementsAre(1, 5, -2, 4));
+  EXPECT_THAT(points, ElementsAre(1, 1.5, -3, 2));
 }
 
 TEST(Period, OfFewSamplesHasNoHarmonicsOfItsOwn) {
@@ -176,20 +200,6 @@ TEST(Period, OfFewSamplesHasNoHarmonicsOfItsOwn) {
   const std::vector<float> levels = HarmonicLevels(period, 12, transform);
   EXPECT_NEAR(levels.front(), std::numbers::sqrt2 / 2, 0.003);
   for (int order = 2; order <= 12; ++order) EXPECT_LT(levels[order - 1], 0.001) << order;
-}
-
-TEST(Period, IsIntegratedAndDifferentiatedByPoints) {
-  using enum analysis::Integration;
-  const std::pair<analysis::Integration, std::vector<float>> cases[] = {{kSecondDerivative, {0, 3, -5, 5}},
-                                                                        {kDerivative, {0, 3, -2, 3}},
-                                                                        {kNone, {1, 4, 2, 5}},
-                                                                        {kIntegral, {-2, -1, -2, 0}},
-                                                                        {kDoubleIntegral, {-0.75, -0.5, -1.25, 0}}};
-  for (const auto& [integration, expected] : cases) {
-    std::vector<float> period{1, 4, 2, 5};
-    IntegrateDifferentiate(integration, period);
-    EXPECT_THAT(period, ElementsAreArray(expected));
-  }
 }
 
 TEST(SyncSettings, AHostHasNarrowerRangesThanTheValidator) {
