@@ -74,7 +74,7 @@ Resonance FitDecay(std::span<const float> ringing, double rate_hz, double freque
   }
   const Slope slope = logarithms.size() >= kFewestFittedPoints ? FitLine(logarithms, rate_hz) : Slope{};
 
-  const auto q_at = [=](double decay_rate) { return -frequency_hz / decay_rate; };
+  const auto q_at = [=](double decay_rate) { return -std::numbers::pi * frequency_hz / decay_rate; };
   const double q = q_at(slope.value);
   const double spread = std::abs(q_at(slope.value - slope.error) - q_at(slope.value + slope.error)) / q;
   return {.frequency_hz = frequency_hz,

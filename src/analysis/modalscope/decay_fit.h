@@ -6,7 +6,7 @@ namespace qelora::modalscope {
 
 struct Resonance {
   double frequency_hz = 0;
-  /// The frequency times the decay time. Next to 0 when no decay could be fitted.
+  /// The quality factor. Next to 0 when no decay could be fitted.
   double q = 0;
   double q_spread_percent = 0;
   /// Against a sine that starts at the trigger.

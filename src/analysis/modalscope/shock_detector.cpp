@@ -65,14 +65,12 @@ std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const fl
   const std::size_t from = std::clamp<std::int64_t>(armed_from_ - first, 0, length);
   if (state_ == DetectState::kArmed) {
     for (const Side side : kSides) {
-      if (!HasShock(side, blocks[side])) {
+      if (const std::optional<std::size_t> index = FindCrossing(side, blocks[side], from)) {
+        triggers_[side] = first + *index;
+        state_ = DetectState::kTriggered;
+      } else {
         noise_[side].mean = LeaveShocksOut(blocks[side], rule_.min_levels[side]).mean;
-        continue;
       }
-      const std::optional<std::size_t> index = FindCrossing(side, blocks[side], from);
-      if (!index) continue;
-      triggers_[side] = first + *index;
-      state_ = DetectState::kTriggered;
     }
   }
   if (state_ != DetectState::kTriggered) return std::nullopt;
@@ -121,11 +119,6 @@ void ShockDetector::Learn(const Pair<std::span<const float>>& blocks, std::int64
     armed_from_ = std::max<std::int64_t>(armed_from_, first + quiet.begin);
   }
   state_ = DetectState::kArmed;
-}
-
-bool ShockDetector::HasShock(Side side, std::span<const float> block) const {
-  const dsp::Extremes<float> extremes = dsp::MinMax(block);
-  return noise_[side].threshold < (double{extremes.max} - extremes.min) / 2;
 }
 
 bool ShockDetector::IsBeyond(Side side, float sample) const {

@@ -51,8 +51,6 @@ class ShockDetector {
 
  private:
   void Learn(const Pair<std::span<const float>>& blocks, std::int64_t first);
-  /// Whether half the block's range is beyond the threshold.
-  bool HasShock(Side side, std::span<const float> block) const;
   bool IsBeyond(Side side, float sample) const;
   /// The first sample from `from` on that is beyond the threshold.
   std::optional<std::size_t> FindCrossing(Side side, std::span<const float> block, std::size_t from) const;

@@ -129,7 +129,7 @@ TEST(Detection, TriggersByTheRuleAndCentresTheCapture) {
   } cases[] = {
       {"either sign", {}, spikes(-1, 1), 2.03},
       {"positive only", {.positive_only = true}, spikes(-1, 1), 4.03},
-      {"half the range must exceed the level", {.levels = Pair<double>{9, 1}}, spikes(1.5, 2.5), 4.03},
+      {"just beyond the level", {.levels = Pair<double>{9, 1}}, spikes(0.9f, -1.1f), 4.03},
   };
   for (const auto& c : cases) {
     const std::optional<Snapshot> capture = FirstCapture({.rule = c.rule}, {quiet, c.measured});
@@ -280,7 +280,7 @@ TEST(Detection, InvertsAndNormalisesOnlyAfterThePulseIsMeasured) {
   EXPECT_EQ(std::ranges::min(alone.curves.Shown(kMeasured)), -5);
 }
 
-TEST(Resonances, QIsFrequencyTimesDecayTimeInAnyUnit) {
+TEST(Resonances, QIsPiTimesFrequencyTimesDecayTimeInAnyUnit) {
   for (const float unit : {1.0f, 1000.0f}) {
     const std::vector<float> noise = NoiseOf(1000, 0.001f * unit, 1);
     const std::vector<float> two = WithRinging(WithRinging(noise, 500, 1000, 100, unit), 500, 1000, 310, -unit / 2);
@@ -289,12 +289,12 @@ TEST(Resonances, QIsFrequencyTimesDecayTimeInAnyUnit) {
     EXPECT_EQ(analysis.spectra[kReference].size(), 1024u);
     const Resonance& only = analysis.resonances[kReference].at(0);
     EXPECT_NEAR(only.frequency_hz, 100, 0.1);
-    EXPECT_NEAR(only.q, 10, 0.1);
+    EXPECT_NEAR(only.q, std::numbers::pi * 10, 0.3);
     EXPECT_LT(only.q_spread_percent, 5);
     EXPECT_NEAR(only.phase_degrees, 0, 3);
     const Resonance& second = analysis.resonances[kMeasured].at(1);
     EXPECT_NEAR(second.frequency_hz, 310, 0.2);
-    EXPECT_NEAR(second.q, 31, 1);
+    EXPECT_NEAR(second.q, std::numbers::pi * 31, 3);
     EXPECT_NEAR(std::abs(second.phase_degrees), 180, 5);
   }
 }

@@ -200,7 +200,7 @@ TEST_F(HammerAndWindow, ARingingToneGivesItsResonanceAndTheResponse) {
   ASSERT_TRUE(WaitFor([&] { return window.windowTitle() == "Спектр"; }));
   auto& list = Control<CListCtrlEx>(window, "reference_list");
   EXPECT_NEAR(NumberAt(list, 0, 0), 500, 0.1);
-  EXPECT_NEAR(NumberAt(list, 0, 1), 50, 0.3);
+  EXPECT_NEAR(NumberAt(list, 0, 1), std::numbers::pi * 50, 1);
   // The view, first fitted to the noise, has followed.
   EXPECT_NEAR(Control<CGlchartCtrl>(window, "upper").Mathdy(), 0.24, 0.02);
   emit list.cellDoubleClicked(0, 0);
