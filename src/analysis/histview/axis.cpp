@@ -31,7 +31,6 @@ Axis Axis::ByVoltage(float max_level, float min_level, float step) {
   return {.columns = WholeColumns(max_level / step * 2),
           .half_range = max_level,
           .nominal_width = step,
-          .chi_square_step = std::ldexp(step, kMostBits - BitDepth(max_level, min_level)),
           .max_level = max_level,
           .min_level = min_level};
 }
@@ -43,7 +42,6 @@ Axis Axis::ByCodes(float max_level, float min_level, float step_bits) {
   return {.columns = WholeColumns(codes / codes_per_column),
           .half_range = codes / 2,
           .nominal_width = std::trunc(codes_per_column),
-          .chi_square_step = std::ldexp(codes_per_column * max_level / codes, kMostBits - bits),
           .max_level = max_level,
           .min_level = min_level};
 }
@@ -55,6 +53,12 @@ int Axis::ColumnOf(float sample) const {
   const std::int64_t bin = place > 0 ? static_cast<std::int64_t>(std::min(place, kFineBins - 1.0)) : 0;
   // The last column i that begins at or before the bin; it begins at floor(i * kFineBins / columns).
   return static_cast<int>(((bin + 1) * columns - 1) / kFineBins);
+}
+
+double Axis::ValueAt(double offset) const {
+  // They lie around the columns' middles, and were counted half a step of the converter higher.
+  const double middle = columns % 2 ? offset : offset + 0.5;
+  return middle * Width() - min_level / 2.0 / max_level * half_range;
 }
 
 }  // namespace qelora::histview

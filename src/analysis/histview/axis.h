@@ -19,16 +19,18 @@ struct Axis {
   int ColumnOf(float sample) const;
   /// In the axis's units: the channel's, or codes.
   double Width() const { return 2 * half_range / columns; }
-  /// A column stands for its left edge. In columns from the middle of the axis.
+  /// In the channel's units, also where the axis has codes.
+  double WidthInUnits() const { return 2.0 * max_level / columns; }
+  /// A column is named by its left edge. In columns from the middle of the axis.
   int Offset(int column) const { return column - columns / 2; }
+  /// What samples are in the mean that have this mean offset.
+  double ValueAt(double offset) const;
 
   int columns = 1;
   /// The axis runs from minus this to this.
   double half_range = 1;
   /// The width that was asked for, from which the host's abscissae are made.
   double nominal_width = 2;
-  /// What one column is to the chi-square law.
-  double chi_square_step = 1;
   float max_level = 1;
   float min_level = 0;
 

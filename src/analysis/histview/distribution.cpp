@@ -9,19 +9,19 @@ namespace qelora::histview {
 
 std::array<double, 8> Distribution::Figures() const {
   const double width = axis.Width();
-  return {moments.mean * width,
+  return {axis.ValueAt(moments.mean),
           moments.deviation * width,
           moments.variance * width * width,
           moments.asymmetry,
           moments.excess,
           moments.peak_factor,
           (moments.last - moments.first) * width,
-          (moments.last + moments.first - axis.columns) / 2 * width};
+          axis.ValueAt((axis.Offset(moments.first) + axis.Offset(moments.last)) / 2.0)};
 }
 
 DistributionFitter::DistributionFitter(const Axis& axis, YMode mode, const Laws& laws, const Comparisons& last)
     : columns_(axis.columns), mode_(mode), laws_(laws), comparisons_(last) {
-  if (laws.chi_square) chi_square_ = ChiSquareLaw(columns_, laws.degrees_of_freedom, axis.chi_square_step);
+  if (laws.chi_square) chi_square_ = ChiSquareLaw(columns_, laws.degrees_of_freedom, axis.WidthInUnits());
 }
 
 void DistributionFitter::SetReference(std::vector<float> shares) {

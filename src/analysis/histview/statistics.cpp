@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <utility>
 
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
@@ -29,6 +30,19 @@ std::vector<float> LawAroundMean(int columns, double mean, double reach, auto de
   for (int column = first; column <= last; ++column) curve[column] = density(column - centre);
   Normalise(curve);
   return curve;
+}
+
+double ChiSquareShareBelow(double x, int degrees_of_freedom) {
+  const double half = x / 2;
+  const bool is_odd = degrees_of_freedom % 2;
+  double share = is_odd ? std::erf(std::sqrt(half)) : 1 - std::exp(-half);
+  // Two degrees more take a term off.
+  double term = std::exp(-half) * (is_odd ? 2 * std::sqrt(half / std::numbers::pi) : half);
+  for (int degrees = is_odd ? 1 : 2; degrees < degrees_of_freedom; degrees += 2) {
+    share -= term;
+    term *= x / (degrees + 2);
+  }
+  return share;
 }
 
 }  // namespace
@@ -129,18 +143,12 @@ std::vector<float> HarmonicLaw(int columns, const Moments& moments) {
 }
 
 std::vector<float> ChiSquareLaw(int columns, int degrees_of_freedom, double step) {
-  // With one degree of freedom the density is infinite at 0.
-  constexpr float kInPlaceOfThePole = 0.97f;
-  const double half = degrees_of_freedom / 2.0;
-  const double factor = std::pow(0.5, half) / std::tgamma(half);
   std::vector<float> curve(columns);
-  for (int column = columns / 2; column < columns; ++column) {
-    const double x = (column - columns / 2.0) * step;
-    const double density = factor * std::pow(x, half - 1) * std::exp(-x / 2);
-    // Also false where the density has no real value.
-    if (density >= kNextToNothing && density <= 1) curve[column] = static_cast<float>(density);
+  double below = 0;
+  for (int column = columns / 2; column < columns && below < 1 - kNextToNothing; ++column) {
+    const double end = ChiSquareShareBelow((column + 1 - columns / 2.0) * step, degrees_of_freedom);
+    curve[column] = static_cast<float>(end - std::exchange(below, end));
   }
-  if (degrees_of_freedom == 1) curve[columns / 2] = kInPlaceOfThePole;
   Normalise(curve);
   return curve;
 }

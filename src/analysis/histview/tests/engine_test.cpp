@@ -67,6 +67,21 @@ TEST(HistogramFigures, ASineReadsTheSameAtAnyStep) {
   }
 }
 
+TEST(HistogramFigures, TheMeanAndTheCentreAreTrueAtAnyStep) {
+  std::vector<float> noise = VoltOfNoise();
+  for (float& sample : noise) sample = std::round((sample + 1234) / kCode) * kCode;
+  const double mean = std::accumulate(noise.begin(), noise.end(), 0.0) / noise.size();
+  const auto [lowest, highest] = std::ranges::minmax(noise);
+  const double centre = (lowest + highest) / 2;
+  for (const float step : {625.0f, 680.0f, 9.7656f, kCode}) {  // Of the second there are 29, and one lies around zero.
+    const auto figures = FitAll(VoltageAxis(step), noise, YMode::kCounts, {}).Figures();
+    EXPECT_NEAR(figures[0], mean, 0.005 * step + 1e-3) << step;
+    EXPECT_NEAR(figures[7], centre, 0.5 * step + 1e-3) << step;
+  }
+  const auto codes = FitAll(Axis::ByCodes(kFullScale, kCode, 12), noise, YMode::kCounts, {}).Figures();
+  EXPECT_NEAR(codes[0], mean / kCode, 10);
+}
+
 TEST(HistogramFigures, NormalNoiseHasTheSameEntropyInEveryMode) {
   for (const auto& [mode, sum_or_last] :
        {std::pair{YMode::kCounts, 250'000}, {YMode::kDensity, 1}, {YMode::kProbability, 1}}) {
@@ -90,23 +105,32 @@ TEST(HistogramFigures, TheDeviationIsRelativeToTheHistogramAndCountsEmptyColumns
   EXPECT_DOUBLE_EQ(DeviationPerCent(std::vector{4.f, 0.f, 2.f, 1.f}, std::vector{5.f, 9.f, 1.f, 1.f}), 75.0 / 4);
 }
 
+TEST(HistogramLaws, ChiSquareIsThatOfTheValueInTheChannelsUnit) {
+  const float code = 100 / 32'768.0f;
+  for (const Axis& axis : {Axis::ByVoltage(100, code, 0.1f), Axis::ByCodes(100, code, 6)}) {
+    const std::vector<float> law =
+        FitAll(axis, std::vector{1.0f}, YMode::kProbability, {.chi_square = true}).curves[kChiSquare];
+    // With two degrees of freedom half of it lies below 2 ln 2.
+    const auto median = std::ranges::lower_bound(law, 0.5f) - law.begin();
+    EXPECT_NEAR(static_cast<double>(median) / axis.columns, 0.5 + 2 * std::log(2) / 200, 1.0 / axis.columns);
+  }
+}
+
 TEST(HistogramLaws, AgreeWithScipy) {
   const Axis axis = VoltageAxis(9.7656f);
   const Moments moments{.mean = 20.5, .variance = 10'000, .deviation = 100};
   std::vector<float> ours = NormalLaw(axis.columns, moments);
-  for (const std::vector<float>& law : {HarmonicLaw(axis.columns, moments), ChiSquareLaw(axis.columns, 2, 0.05),
-                                        ChiSquareLaw(axis.columns, 7, 0.05), ChiSquareLaw(axis.columns, 15, 0.05)}) {
+  for (const std::vector<float>& law :
+       {HarmonicLaw(axis.columns, moments), ChiSquareLaw(axis.columns, 1, 0.05), ChiSquareLaw(axis.columns, 2, 0.05),
+        ChiSquareLaw(axis.columns, 7, 0.05), ChiSquareLaw(axis.columns, 15, 0.05)}) {
     ours.insert(ours.end(), law.begin(), law.end());
   }
   EXPECT_THAT(ours, testing::Pointwise(testing::FloatNear(1e-7f), test::PythonNumbers(R"(
 import numpy as np, scipy.stats as s
 x, peak = np.arange(2048) - 1024, 100 * 2**0.5
-for p in [s.norm.pdf(x, 20.5, 100), s.arcsine.pdf(x, 20.5 - peak, 2 * peak)] + [s.chi2.pdf(x / 20, k) for k in (2, 7, 15)]:
+for p in [s.norm.pdf(x, 20.5, 100), s.arcsine.pdf(x, 20.5 - peak, 2 * peak)] + [
+    s.chi2.cdf((x + 1) / 20, k) - s.chi2.cdf(x / 20, k) for k in (1, 2, 7, 15)]:
     print(*p / p.sum()))")));
-
-  EXPECT_EQ(ChiSquareLaw(11, 3, 1)[5], 0) << "no real value left of zero";
-  const std::vector<float> with_pole = ChiSquareLaw(10, 1, 1);
-  EXPECT_NEAR(with_pole[5] / with_pole[6], 0.97 / 0.24197, 1e-3);
 }
 
 TEST(SlidingCounts, ForgetsTheOldestSlotHoweverTheSamplesArrive) {
