@@ -150,13 +150,18 @@ void MainDialog::JournalChanges(const Choice& wanted, bool is_whole_set) {
 
 void MainDialog::ConfigurePicture() {
   const double rate_hz = pictured_.channel.rate_hz;
+  const double band_hz = rate_hz / 2 / settings().Bands();
   rows_.Clear();
   picture_->SetColumns(settings().Bands() + 1);
   picture_->SetRows(settings().Rows(rate_hz));
   picture_->SetRowStep(settings().Bands() / rate_hz);
   row_clock_ = analysis::RowClock(picture_->RowStep());
-  picture_->SetXLast(rate_hz / 2);
-  picture_->SetXSpan(0);
+  // The zero with which a row begins lies below 0 Hz, out of sight.
+  picture_->SetXFirst(-band_hz / 2);
+  picture_->SetXLast((rate_hz - band_hz) / 2);
+  picture_->SetXStart(band_hz / 2);
+  picture_->SetXSpan(rate_hz / 2 - band_hz);
+  picture_->BringCursorIntoView();
   picture_->Clear();
 }
 

@@ -64,7 +64,9 @@ TEST(Waveletview, SavesAToneAndALevelInTheirBands) {
   RunningDialog<MainDialog> dialog;
   auto& picture = Control<CHeatplotCtrl>(dialog, "chart");
   EXPECT_EQ(QSize(picture.Columns(), picture.Rows()), QSize(129, 781));
-  EXPECT_EQ(picture.XOfColumn(26), 26 * 39.0625);
+  EXPECT_EQ(picture.XOfColumn(26), 25.5 * 39.0625) << "1000 Hz lies in the band from 25 to 26 widths";
+  EXPECT_EQ(picture.XStart(), 39.0625 / 2) << "the zero at a row's beginning is out of sight";
+  EXPECT_TRUE(picture.ReadoutText().startsWith("Частота 19.531 Гц"));
   EXPECT_EQ(TextOf(Control(dialog, "span")), "9.9968");
 
   EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
