@@ -25,7 +25,7 @@ Heterodyne::Heterodyne(const Geometry& geometry)
     sine_.push_back(static_cast<float>(window.Weights()[i] * std::sin(angle)));
   }
   lead_ = length - static_cast<int>(std::lround(inputs_per_sample_));
-  gain_ = 2 * window.Mean() / dsp::SumOfSquares(window.Weights());
+  gain_ = 2 / dsp::Sum(window.Weights());
 }
 
 void Heterodyne::Feed(std::span<const float> samples) {

@@ -11,7 +11,7 @@
 namespace qelora::tfspectrum {
 
 /// Turns a band of a real signal into complex baseband samples. A tone above the centre comes out at a negative
-/// frequency; one of peak 1 at the centre has the modulus 2/3.
+/// frequency; one of peak 1 at the centre has the modulus 1.
 class Heterodyne {
  public:
   explicit Heterodyne(const Geometry& geometry);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numbers>
 
 #include "dsp/statistics.h"
 #include "dsp/vectorised.h"
@@ -25,9 +26,10 @@ std::vector<float> Hamming(int length) {
   return weights;
 }
 
-double DivisorOf(Transform transform, int length) {
-  if (transform == Transform::kWignerVille) return 1.1 * length;
-  return transform == Transform::kPseudoWignerVille ? 0.5 * length / 1.04 : 0.5 * length;
+/// How much of a tone the heterodyne's Hann window lets through that is off the centre by so many cycles in it.
+double DroopAt(double cycles) {
+  const double angle = std::numbers::pi * cycles;
+  return cycles == 0 ? 1 : std::sin(angle) / (angle * (1 - cycles * cycles));
 }
 
 /// For each lane, the sum over u of weights[u] * later[u + lane] * conj(earlier[lane - u]).
@@ -50,20 +52,23 @@ QELORA_VECTORISED std::array<Sample, kLagsAtOnce> SumLags(std::span<const float>
 
 }  // namespace
 
-Kernel::Kernel(Transform transform, int length) : transform_(transform), length_(length), fft_(length) {
-  // Dividing by a Hann window makes up for the droop of the heterodyne's own.
-  const dsp::Window droop(dsp::WindowKind::kHann, length);
-  for (const float weight : droop.Weights().subspan(length / 8, length - length / 4)) {
-    bin_scales_.push_back(
-        static_cast<float>(1 / (std::max(weight, droop.Weights()[1]) * DivisorOf(transform, length))));
-  }
-
+Kernel::Kernel(Transform transform, int length)
+    : transform_(transform), length_(length), fft_(length), scales_(length - length / 4, 1) {
   if (transform == Transform::kWignerVille) taper_.assign(length, 1);
   if (transform == Transform::kPseudoWignerVille) taper_ = Hamming(length);
   if (transform == Transform::kReducedInterference) {
     time_window_ = Hamming(length / 10);
     lag_window_ = Hamming(length / 4);
     for (std::vector<float>* part : {&re_, &im_, &reversed_re_, &reversed_im_}) part->resize(length + kLagsAtOnce);
+  }
+
+  std::vector<float> row(scales_.size());
+  MakeRow(std::vector<Sample>(length, 1), row);
+  // Without a time window there are only zeros.
+  const double of_unit_tone = std::max(dsp::Maximum(row).value, 1.0f);
+  for (int column = 0; column < std::ssize(scales_); ++column) {
+    const double cycles = 3.0 * (length / 8 + column + 1 - length / 2) / length;
+    scales_[column] = static_cast<float>(std::numbers::sqrt2 / 2 / of_unit_tone / DroopAt(cycles));
   }
 }
 
@@ -77,7 +82,7 @@ void Kernel::MakeRow(std::span<const Sample> baseband, std::span<float> row) {
     const int bin = (length_ + length_ / 2 - 1 - length_ / 8 - column) % length_;
     const double re = bins[bin].real();
     const double im = bins[has_two_slices ? (length_ - bin) % length_ : bin].imag();
-    row[column] = static_cast<float>(std::sqrt(std::sqrt(re * re + im * im) * bin_scales_[column]));
+    row[column] = static_cast<float>(std::sqrt(std::sqrt(re * re + im * im)) * scales_[column]);
   }
 }
 

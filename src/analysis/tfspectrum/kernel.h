@@ -10,7 +10,8 @@ namespace qelora::tfspectrum {
 
 enum class Transform { kWignerVille, kPseudoWignerVille, kReducedInterference };
 
-/// Makes rows of a quadratic time-frequency distribution, as the roots of its magnitudes.
+/// Makes rows of a quadratic time-frequency distribution, as the roots of its magnitudes. A tone at the heterodyne's
+/// input reads its RMS value.
 class Kernel {
  public:
   /// `length` is a power of two from 2 on.
@@ -28,8 +29,8 @@ class Kernel {
   const Transform transform_;
   const int length_;
   dsp::ComplexFft fft_;
-  /// What the magnitude of each bin of the row is multiplied by.
-  std::vector<float> bin_scales_;
+  /// Of each column.
+  std::vector<float> scales_;
 
   std::vector<float> taper_;
   std::vector<float> time_window_;

@@ -211,7 +211,7 @@ const std::vector<Row>& Rows() {
              window.Press("show_trace");
              window.Press("start");
            },
-       .results = {{0, Highest, {-680, 680}}, {0, Lowest, {-680, 680}}, {1, Highest, {-680, 680}}}},
+       .results = {{0, Highest, {-1010, 1010}}, {0, Lowest, {-1010, 1010}}, {1, Highest, {-1010, 1010}}}},
       {.program = "Regulator",
        .inputs = {{0, "voltage"}},
        .parameters = {{2, 1}, {1, 0}, {4, 0}, {16, 1}, {17, 300}, {21, 20}},

@@ -46,7 +46,7 @@ TEST(Tfspectrum, WaitsForStartAndThenForItsFirstRow) {
   EXPECT_GE(client.CurrentTime(0) - start_s, 6.4);
   EXPECT_EQ(QSize(picture.Columns(), picture.Rows()), QSize(192, 625));
   const dsp::Extremum peak = dsp::Maximum(picture.Row(624));
-  EXPECT_NEAR(peak.value, 744, 7.4);
+  EXPECT_NEAR(peak.value, 707, 7);
   EXPECT_EQ(picture.XOfColumn(static_cast<int>(peak.index)), 202.5);
 
   const Publisher newcomer("Другой", 100);
@@ -60,7 +60,7 @@ TEST(Tfspectrum, WaitsForStartAndThenForItsFirstRow) {
   Click(Control(dialog, "show_trace"));
   EXPECT_TRUE(WaitFor([&] { return dialog.height() == 592; }));
 
-  EXPECT_GT(picture.LevelSpan(), 700);
+  EXPECT_GT(picture.LevelSpan(), 600);
   dialog.Edit([](Settings& s) { s.centre_hz = 2000; });
   ASSERT_TRUE(WaitFor([&] { return picture.isVisible(); }));
   EXPECT_LT(picture.LevelSpan(), 100) << "the colours follow to a quiet band";
@@ -84,7 +84,7 @@ TEST(Tfspectrum, ItsColoursFollowToAnotherSensitivity) {
   Click(Control(dialog, "start"));
   const auto& picture = Control<activex::CHeatplotCtrl>(dialog, "picture");
   ASSERT_TRUE(WaitFor([&] { return picture.isVisible(); }));
-  EXPECT_GT(picture.LevelSpan(), 700);
+  EXPECT_GT(picture.LevelSpan(), 600);
   SaveSensors(1, "V", 1);
   EXPECT_TRUE(WaitFor([&] { return picture.LevelSpan() < 2; }));
 }
@@ -182,7 +182,7 @@ TEST(Tfspectrum, RunsTheChosenTransform) {
   const Rig rig({.inputs = {Sine(202.5, 1)}});
   const std::vector<float> row = RowOfRun([](Settings& s) { s.Choose(Transform::kReducedInterference); });
   ASSERT_EQ(row.size(), 192);
-  EXPECT_NEAR(row[127], 1242, 12.4);
+  EXPECT_NEAR(row[127], 707, 7);
 }
 
 TEST(Tfspectrum, ABasebandStepOfNoWholeSamplesGivesOneCleanLine) {
@@ -265,7 +265,7 @@ TEST(Tfspectrum, GivesItsHostTheTraceAndTheResonances) {
     im = host.NextResult(1);
   }
   ASSERT_EQ(re.size(), 40);
-  for (std::size_t i = 0; i < re.size(); ++i) EXPECT_NEAR(std::hypot(re[i], im.at(i)), 608, 6);
+  for (std::size_t i = 0; i < re.size(); ++i) EXPECT_NEAR(std::hypot(re[i], im.at(i)), 912, 6);
 }
 
 }  // namespace

@@ -33,13 +33,15 @@ std::vector<float> HighestOf(const Geometry& geometry, Transform transform, std:
   return highest;
 }
 
-TEST(Zoom, AToneHasItsColumnAndHeightInEachTransform) {
-  for (const auto& [transform, height] : {std::pair{Transform::kWignerVille, 744.0},
-                                          {Transform::kPseudoWignerVille, 709},
-                                          {Transform::kReducedInterference, 1242}}) {
-    const dsp::Extremum peak = dsp::Maximum(HighestOf(kDefaults, transform, VoltTones(7, {202.5})));
-    EXPECT_EQ(peak.index, 127);
-    EXPECT_NEAR(peak.value, height, height / 100);
+TEST(Zoom, AToneHasItsColumnAndItsRmsValueInEachTransform) {
+  for (const auto transform :
+       {Transform::kWignerVille, Transform::kPseudoWignerVille, Transform::kReducedInterference}) {
+    for (const int column : {10, 95, 127, 180}) {
+      const double hz = kDefaults.FirstColumnHz() + column * kDefaults.BinWidthHz();
+      const dsp::Extremum peak = dsp::Maximum(HighestOf(kDefaults, transform, VoltTones(7, {hz})));
+      EXPECT_EQ(peak.index, column);
+      EXPECT_NEAR(peak.value, 707, 7) << static_cast<int>(transform) << ' ' << hz;
+    }
   }
 }
 
@@ -47,8 +49,8 @@ TEST(Zoom, TwoTonesHaveACrossTermWhichTheReducedKernelDamps) {
   const std::vector<float> tones = VoltTones(9, {197.5, 202.5});
   const std::vector<float> plain = HighestOf(kDefaults, Transform::kWignerVille, tones);
   const std::vector<float> reduced = HighestOf(kDefaults, Transform::kReducedInterference, tones);
-  EXPECT_NEAR(plain[95], 908, 18);
-  EXPECT_LT(reduced[95], 300);
+  EXPECT_NEAR(plain[95], 850, 17);
+  EXPECT_LT(reduced[95], 170);
   for (const std::span<const float> row : {std::span(plain), std::span(reduced)}) {
     EXPECT_EQ(dsp::Maximum(row.first(80)).index, 63);
     EXPECT_EQ(dsp::Maximum(row.subspan(110)).index, 127 - 110);
@@ -90,8 +92,7 @@ TEST(Zoom, KeepsOnlyItsCapacityAndMakesNoRowLongerThanThat) {
   const Trace trace = zoom.NewestTrace(100);
   ASSERT_EQ(trace.re.size(), 80'000);
   EXPECT_EQ(trace.seconds, 40);
-  EXPECT_NEAR(std::hypot(trace.re.front(), trace.im.front()), 1000 * 2 / 3.0 * 74 / 75, 0.5)
-      << "a window of 75 samples";
+  EXPECT_NEAR(std::hypot(trace.re.front(), trace.im.front()), 1000, 0.5);
 }
 
 TEST(Kernel, TheReducedDistributionIsItsDefinition) {
@@ -104,14 +105,17 @@ TEST(Kernel, TheReducedDistributionIsItsDefinition) {
     EXPECT_THAT(row,
                 testing::Pointwise(testing::FloatNear(1e-3f), test::PythonNumbers(R"(
 import sys, numpy as np
-x = np.roll(np.fromfile(sys.argv[1], "<c8"), 1)
-n = len(x); h, g, m = np.hamming(n // 10), np.hamming(n // 4), n // 8
+z = np.roll(np.fromfile(sys.argv[1], "<c8"), 1)
+n = len(z); h, g, m = np.hamming(n // 10), np.hamming(n // 4), n // 8
 u = n // 2 + m - 1 + np.arange(len(h))
-lags = np.zeros(n, complex)
-for t in range(-m, m + 1):
-    lags[t] = (h * x[u + t] * x[u - t].conj()).sum() * (g[m - 1 + t - np.sign(t)] if t else 1 / h.sum())
-spectrum = np.fft.fftshift(abs(np.fft.fft(lags)))[::-1]
-print(*np.sqrt(spectrum[m:-m] / np.hanning(n)[m:-m] / (n / 2))))",
+def spectrum(x):
+    lags = np.zeros(n, complex)
+    for t in range(-m, m + 1):
+        lags[t] = (h * x[u + t] * x[u - t].conj()).sum() * (g[m - 1 + t - np.sign(t)] if t else 1 / h.sum())
+    return np.fft.fftshift(abs(np.fft.fft(lags)))[::-1][m:-m]
+cycles = 1.5 * np.linspace(-1, 1, n, endpoint=False)[m + 1:n - m + 1]  # In the heterodyne's window.
+droop = np.sinc(cycles) / (1 - cycles**2)
+print(*np.sqrt(spectrum(z) / spectrum(np.ones(n)).max() / 2) / droop))",
                                                                                   {test::WriteSamples("z", parts)})));
   }
 }
