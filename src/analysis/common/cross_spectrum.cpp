@@ -19,7 +19,7 @@ double CrossPoint::Coherence() const {
 }
 
 double CrossPoint::OwnNoise() const {
-  return std::sqrt(std::sqrt(std::max(s11 * s22 - std::norm(s12), 0.0)));
+  return std::sqrt(std::max(std::sqrt(s11 * s22) - Modulus(), 0.0));
 }
 
 std::complex<double> CrossPoint::Response() const {

@@ -20,7 +20,7 @@ struct CrossPoint {
   double PhaseDegrees() const;
   /// From 0 to 1; the root of the magnitude-squared coherence.
   double Coherence() const;
-  /// The level of what the channels do not have in common: (S11 · S22 - |S12|²) ^ 1/4.
+  /// The level of what either channel has beside what they share. A single block has none.
   double OwnNoise() const;
   /// The H1 estimate of the response, S12 / S11.
   std::complex<double> Response() const;

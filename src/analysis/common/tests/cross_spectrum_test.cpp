@@ -12,7 +12,7 @@ namespace {
 
 TEST(CrossPoint, OwnNoiseIsWhatCoherenceLeaves) {
   EXPECT_DOUBLE_EQ((CrossPoint{{0, 3}, 5, 5}.Coherence()), 0.6);
-  EXPECT_DOUBLE_EQ((CrossPoint{{0, 3}, 5, 5}.OwnNoise()), 2);
+  EXPECT_DOUBLE_EQ((CrossPoint{{0, 1}, 10, 2.5}.OwnNoise()), 2);
   EXPECT_EQ((CrossPoint{{1.0000001, 0}, 1, 1}.OwnNoise()), 0) << "rounding must not give NaN";
 }
 

@@ -70,6 +70,31 @@ TEST(Engine, ASampleWithoutAFinitePowerLeavesNoTrace) {
   EXPECT_NEAR(engine.spectrum()[kLineOfTone].Modulus(), 0.5, 1e-4);
 }
 
+TEST(Engine, OwnNoiseIsThatOfEachSensorHoweverMuchTheyShare) {
+  constexpr int kBlocks = 10;
+  constexpr double kHannNoiseBins = 1.5;
+  const double in_a_line = std::sqrt(kHannNoiseBins * 2 / kLength);
+  // What the channels have in common by chance is taken for shared.
+  const double expected = in_a_line * std::sqrt(1 - 1.0 / kBlocks);
+  for (const float shared : {10.0f, 1000.0f}) {
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise;
+    Engine engine({.block_length = kLength, .rate_hz = kRateHz}, 0.1 * kBlocks);
+    std::vector<float> x(kLength), y(kLength);
+    for (int block = 0; block < kBlocks; ++block) {
+      for (int i = 0; i < kLength; ++i) {
+        const float common = shared * noise(random);
+        x[i] = common + noise(random);
+        y[i] = common + noise(random);
+      }
+      engine.ProcessBlockPair(x, y);
+    }
+    double power = 0;
+    for (const float level : engine.spectrum().Curve(&CrossPoint::OwnNoise)) power += level * level / (kLength / 2);
+    EXPECT_NEAR(std::sqrt(power) / expected, 1, 0.03) << shared;
+  }
+}
+
 constexpr char kScipyJudge[] = R"(
 import sys, numpy, scipy.signal
 x, y = numpy.fromfile(sys.argv[1], 'f4').astype(float).reshape(2, -1)
