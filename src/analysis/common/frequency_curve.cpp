@@ -63,15 +63,15 @@ std::optional<FrequencyCurve> ReadNormFile(const QString& path) {
 
 std::vector<float> Correction::PowerFactors(std::span<const double> frequencies_hz, Straight straight) const {
   std::vector<float> factors;
-  if (straight == Straight::kFactor) {
+  if (in_decibels && straight == Straight::kDecibels) {
+    factors = SampleCurve(points, frequencies_hz);
+    for (float& factor : factors) factor = static_cast<float>(AmplitudeFactor(factor, in_decibels));
+  } else {
     FrequencyCurve amplitudes{{.frequency_hz = 0, .value = 1}};
     for (const auto& [frequency_hz, value] : points) {
       amplitudes.push_back({frequency_hz, AmplitudeFactor(value, in_decibels)});
     }
     factors = SampleCurve(amplitudes, frequencies_hz);
-  } else {
-    factors = SampleCurve(points, frequencies_hz);
-    for (float& factor : factors) factor = static_cast<float>(AmplitudeFactor(factor, in_decibels));
   }
   dsp::Square(factors);
   return factors;
