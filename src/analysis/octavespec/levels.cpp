@@ -61,6 +61,7 @@ Result Levels::Make(const BandPowers& powers) const {
 }
 
 void Levels::ToLevels(std::span<float> curve) const {
+  if (plan_.shows_peaks) dsp::Scale(curve, 2);
   plan_.scale.ToLevels(curve, curve);
   if (plan_.floor) dsp::ClampBelow(curve, *plan_.floor);
   dsp::Add(curve, curve_weights_db_);

@@ -18,6 +18,8 @@ struct LevelPlan {
   /// One factor for the power of each band.
   std::vector<float> correction = {};
   analysis::LevelScale scale = {};
+  /// Whether the levels are the peaks of tones. Those of all bands together stay RMS values.
+  bool shows_peaks = false;
   /// Lower levels are raised to it, before the weighting.
   std::optional<float> floor = {};
   Weighting weighting = Weighting::kLinear;

@@ -99,7 +99,8 @@ void MainDialog::RenewLevels(const Settings& previous, bool is_new_spectrum) {
       PlanLevels(settings(), channel(), *spectrum_, analysis::ReadCorrectionFile(port().AFCH(settings().channel)));
   const bool is_new_plan = is_new_spectrum || plan != levels_.plan();
   const bool is_new_time = settings().averaging_s != previous.averaging_s;
-  if (is_new_spectrum || is_new_time || plan.scale != levels_.plan().scale) {
+  if (is_new_spectrum || is_new_time || plan.scale != levels_.plan().scale ||
+      plan.shows_peaks != levels_.plan().shows_peaks) {
     rows_.Clear();
     windows_.ClearHistories();
   }

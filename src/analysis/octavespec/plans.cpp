@@ -18,6 +18,7 @@ LevelPlan PlanLevels(const Settings& settings, const frame::ChannelInfo& channel
   return {.frequencies_hz = {frequencies_hz.begin(), frequencies_hz.end()},
           .correction = CorrectionOfBands(correction, frequencies_hz),
           .scale = {.y_scale = settings.y_scale, .reference = spectrum.plan().unit.reference},
+          .shows_peaks = settings.representation == Representation::kPeak,
           .floor = analysis::BandLevelFloor(channel, settings.y_scale, settings.integration),
           .weighting = settings.weighting,
           .weights_curves = settings.InDecibels() && settings.fraction <= analysis::BandFraction::kThird};

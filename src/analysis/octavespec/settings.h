@@ -16,7 +16,7 @@ namespace qelora::octavespec {
 inline constexpr double kShortestAveragingSeconds = 0.1;
 inline constexpr double kLongestAveragingSeconds = 100;
 
-/// Only a label of the cursor's read-out: the levels are RMS values either way.
+/// What the levels of the bands are.
 enum class Representation : std::int32_t { kRms, kPeak };
 
 /// The block that is saved and exchanged with the launcher panel. Switches are 0 or 1.

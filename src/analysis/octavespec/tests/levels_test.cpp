@@ -121,6 +121,21 @@ TEST(Levels, WeightingReachesTheCurvesOnlyInDecibelsAndWideBands) {
   EXPECT_NEAR(Analyser(settings).Run(10).at(0).levels[kHundredHertz], 1, 1e-3);
 }
 
+TEST(Levels, APeakIsRootTwoTimesTheRmsValueAndTheIntegralLevelsStayRms) {
+  Settings settings{.header = {}, .maximum_curve = 1, .minimum_curve = 1, .average_curve = 1};
+  const Result rms = Analyser(settings).Run(20).at(1);
+  settings.representation = Representation::kPeak;
+  const Result peak = Analyser(settings).Run(20).at(1);
+  for (const auto& curve : {peak.levels, peak.held.maximum, peak.held.minimum, peak.held.average}) {
+    EXPECT_NEAR(curve.at(kHundredHertz), 63.01, 0.01);
+  }
+  EXPECT_EQ(peak.total_db, rms.total_db);
+  EXPECT_EQ(peak.weighted_db, rms.weighted_db);
+
+  settings.y_scale = analysis::YScale::kLinear;
+  EXPECT_NEAR(Analyser(settings).Run(10).at(0).levels[kHundredHertz], std::numbers::sqrt2, 1e-3);
+}
+
 TEST(Levels, CurvesAreCollectedForOneInterval) {
   Analyser analyser({.header = {}, .maximum_curve = 1, .minimum_curve = 1, .average_curve = 1, .interval_s = 10});
   analyser.Run(50, 1);
