@@ -16,6 +16,8 @@ namespace {
 constexpr const char* kTitles[] = {"Долеоктавный - октавный спектр", "Долеоктавный - 1/3 - октавный спектр",
                                    "Долеоктавный - 1/12 - октавный спектр", "Долеоктавный - 1/24 - октавный спектр"};
 
+constexpr char kDecibels[] = "%.2f";
+
 /// Fixed point, with about three digits of the smallest value; whole numbers when that is not positive.
 QString FormatFor(double smallest) {
   const int decimals = smallest > 0 ? std::max(0, 2 - static_cast<int>(std::log10(smallest))) : 0;
@@ -33,7 +35,8 @@ double SmallestLevel(const ResultTable& table) {
                                   std::pow(2 * std::numbers::pi * table.frequencies_hz.back(), derivatives));
 }
 
-QString IntegralLine(const ResultTable& table, const QString& format) {
+QString IntegralLine(const ResultTable& table) {
+  const QString format = kDecibels;
   // The file has a Cyrillic letter for weighting A, and Latin ones for the others.
   const Weighting weighting = OfWeightedLevel(table.settings.weighting);
   const QString letter = weighting == Weighting::kA ? QString("А") : QString(LetterOf(weighting));
@@ -44,11 +47,7 @@ QString IntegralLine(const ResultTable& table, const QString& format) {
 }  // namespace
 
 bool WriteResultTable(const QString& path, const ResultTable& table) {
-  const double smallest_step = table.channel.min_level;
-  const bool decibels = table.settings.InDecibels();
-  // A step below 1 is negative in decibels and gives whole ones, as whoever reads these files expects.
-  const QString integral_format = FormatFor(decibels ? 20 * std::log10(smallest_step) : smallest_step);
-  const QString level_format = decibels ? integral_format : FormatFor(SmallestLevel(table));
+  const QString level_format = table.settings.InDecibels() ? kDecibels : FormatFor(SmallestLevel(table));
   const QString frequency_format = FormatFor(table.frequencies_hz.front());
   const QString range =
       platform::FormatNumbers("Частотный диапазон - от " + frequency_format + "Гц до " + frequency_format + "Гц",
@@ -59,7 +58,7 @@ bool WriteResultTable(const QString& path, const ResultTable& table) {
                                    .channel = table.channel.Title(),
                                    .comment = platform::ReadField(table.settings.comment),
                                    .details = range}) +
-               IntegralLine(table, integral_format));
+               IntegralLine(table));
   analysis::AddSpectrumTable(file, {.frequencies_hz = table.frequencies_hz,
                                     .levels = table.result.levels,
                                     .held = table.result.held,

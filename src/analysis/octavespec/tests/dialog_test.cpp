@@ -77,12 +77,12 @@ TEST_F(OctaveDialog, ShowsThePeakAndTheIntegralLevelsAndSavesThem) {
   QStringList lines;
   EXPECT_TRUE(WaitFor([&] {
     lines = platform::ReadTextLines(ChooseFile([&] { Click(Find("save")); })).value();
-    return lines.value(9 + 40) == "1000.000\t60\t60\t60";
+    return lines.value(9 + 40) == "1000.000\t60.00\t60.00\t60.00";
   })) << lines.join('\n').toStdString();
   ASSERT_EQ(lines.size(), 9 + 51);
   EXPECT_EQ(lines[0], "Долеоктавный - 1/3 - октавный спектр");
   EXPECT_EQ(lines[3], "Частотный диапазон - от 0.100Гц до 10000.000Гц");
-  EXPECT_EQ(lines[6], "Интегральный уровень 60\tуровень с коррекцией C 60");
+  EXPECT_EQ(lines[6], "Интегральный уровень 60.30\tуровень с коррекцией C 60.30");
   EXPECT_EQ(lines[7], "Частота\tУровень\tСредний\tНорма");
 
   Click(Find("stop"));
@@ -350,7 +350,7 @@ TEST_F(OctaveDialog, MissingFilterFileEndsTheProgramWithAMessage) {
   EXPECT_TRUE(dialog_.IsClosing());
 }
 
-TEST(OctaveResultFile, DigitsFollowTheSmallestStep) {
+TEST(OctaveResultFile, HasTwoDecimalsOfADecibelAndElseTheDigitsOfTheSmallestStep) {
   const QTemporaryDir folder;
   const double bands_hz[] = {1, 2};
   const Result result{.levels = {1.23456f, 2}, .total_db = 10, .weighted_db = 5};
@@ -362,8 +362,8 @@ TEST(OctaveResultFile, DigitsFollowTheSmallestStep) {
   } cases[] = {{analysis::YScale::kLinear, 0.003f, "1.00\t1.2346"},
                {analysis::YScale::kLinear, 0.003f, "1.00\t1.234560", analysis::Integration::kDoubleIntegral},
                {analysis::YScale::kLinear, 0, "1.00\t1"},
-               {analysis::YScale::kDecibel, 0.3f, "1.00\t1"},
-               {analysis::YScale::kDecibel, 10, "1.00\t1.2"}};
+               {analysis::YScale::kDecibel, 0.3f, "1.00\t1.23"},
+               {analysis::YScale::kDecibel, 10, "1.00\t1.23"}};
   for (const auto& [y_scale, min_level, row, integration] : cases) {
     const Settings settings{.header = {}, .integration = integration, .y_scale = y_scale};
     ASSERT_TRUE(
