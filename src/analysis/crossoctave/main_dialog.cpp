@@ -1,5 +1,7 @@
 #include "analysis/crossoctave/main_dialog.h"
 
+#include <cmath>
+
 #include "analysis/bands/analyser/band_levels.h"
 #include "analysis/bands/analyser/fraction_choice.h"
 #include "analysis/common/cross_table.h"
@@ -22,6 +24,13 @@ void ForEachWindow(auto& flags, auto visit) {
   for (auto* row : {&flags.graphs, &flags.spectrograms, &flags.spectrograms_3d}) {
     for (auto& flag : *row) visit(WindowKind{kind++}, flag);
   }
+}
+
+/// The full scale, the smallest step and the reference of levels that are roots of products of two channels.
+frame::ChannelInfo PairRange(const frame::ChannelInfo& first, const frame::ChannelInfo& second) {
+  return {.max_level = std::sqrt(first.max_level * second.max_level),
+          .min_level = std::sqrt(first.min_level * second.min_level),
+          .reference = std::sqrt(first.reference * second.reference)};
 }
 
 }  // namespace
@@ -73,10 +82,11 @@ void CcrossoctaveDlg::RenewBands() {
 }
 
 void CcrossoctaveDlg::RenewChart(const analysis::SpectrumInfo& info, SettingsSource source) {
+  const frame::ChannelInfo range = PairRange(Channel(0), Channel(1));
   presentation_ = {.y_scale = settings().y_scale,
-                   .reference = Channel(0).reference,
-                   .floor = analysis::BandLevelFloor(Channel(0), settings().y_scale, settings().integration)};
-  chart_->SetLevels(Channel(0), settings().y_scale, settings().integration);
+                   .reference = range.reference,
+                   .floor = analysis::BandLevelFloor(range, settings().y_scale, settings().integration)};
+  chart_->SetLevels(range, settings().y_scale, settings().integration);
   chart_->Formatxy(windowTitle());
   const char* format = settings().level_kind == LevelKind::kRms ? "Уровень(СКЗ) %6.2f" : "Уровень(пик) %6.2f";
   chart_->FormatY(analysis::LevelReadout(format, info.decibels, info.unit));

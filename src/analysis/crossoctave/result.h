@@ -18,7 +18,6 @@ inline constexpr analysis::Quantity kQuantities[] = {analysis::Quantity::kLevel,
 /// How the averages become the levels that are shown.
 struct Presentation {
   analysis::YScale y_scale = analysis::YScale::kDecibel;
-  /// That of channel 1.
   float reference = 0;
   /// Lower levels of the main curve are raised to this one.
   std::optional<float> floor = {};

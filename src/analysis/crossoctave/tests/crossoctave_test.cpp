@@ -124,6 +124,30 @@ TEST_F(Crossoctave, ReadsATonePairAtTheCursorAndSavesIt) {
   for (std::size_t i = 0; i < row.size(); ++i) EXPECT_NEAR(row[i] / expected[i], 1, 1e-3) << "column " << i;
 }
 
+TEST_F(Crossoctave, LevelsAreOverBothReferencesWhicheverChannelIsTheFirst) {
+  constexpr float kRateHz = 2500;  // The bands' labels are then a tenth of the usual ones.
+  const auto tone = [](std::int64_t n) {
+    return static_cast<float>(std::numbers::sqrt2 * std::sin(2 * std::numbers::pi / 25 * static_cast<double>(n % 25)));
+  };
+  LivePublisher voltage("voltage", kRateHz, tone), acceleration("acceleration", kRateHz, tone);
+  voltage.VrtChnInfo(0, "voltage", "mV", kRateHz, 10'000, 1e-3f, 1e-3f);
+  acceleration.VrtChnInfo(0, "acceleration", "g", kRateHz, 10, 1e-4f, 3e-5f);
+  Analyser analyser;
+  ASSERT_TRUE(WaitFor([&] { return analyser.channels().Names().contains("acceleration"); }));
+  const QStringList names = analyser.channels().Names();
+  const auto pair = [&](const QString& first, const QString& second) {
+    return std::array{static_cast<int>(names.indexOf(first)), static_cast<int>(names.indexOf(second))};
+  };
+  for (const std::array channels : {pair("voltage", "acceleration"), pair("acceleration", "voltage")}) {
+    analyser.Edit([&](Settings& s) { s.channels = channels; });
+    const auto level = [&] { return analysis::NewestValue(analyser.Chart(), kToneBand, 100); };
+    EXPECT_TRUE(WaitFor([&] { return std::abs(level() - 75.23) < 0.01; }))
+        << level();  // 1 mV·g over 0.001 mV·0.00003 g
+    EXPECT_NEAR(analyser.Chart().Mathly(), 5.23 - 20, 0.01) << "20 dB below the smallest steps";
+    EXPECT_NEAR(analyser.Chart().Mathly() + analyser.Chart().Mathdy(), 125.23, 0.01) << "the full scales";
+  }
+}
+
 TEST_F(Crossoctave, AFourSecondAverageReadsTheSamePower) {
   Analyser analyser;
   ASSERT_TRUE(WaitFor([&] { return analyser.port().CurrentTime(0) > 1; }));  // The tones' onset is then left out.
