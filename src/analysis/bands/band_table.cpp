@@ -69,10 +69,10 @@ std::vector<double> BandFrequencies(BandFraction fraction, double rate_hz, BandU
   return frequencies_hz;
 }
 
-std::vector<float> AngularFactors(std::span<const double> frequencies_hz, int exponent) {
+std::vector<float> PowerFactors(std::span<const double> frequencies_hz, int derivatives) {
   std::vector<float> factors(frequencies_hz.size());
-  std::ranges::transform(frequencies_hz, factors.begin(), [exponent](double frequency_hz) {
-    return static_cast<float>(std::pow(2 * std::numbers::pi * frequency_hz, exponent));
+  std::ranges::transform(frequencies_hz, factors.begin(), [derivatives](double frequency_hz) {
+    return static_cast<float>(std::pow(2 * std::numbers::pi * frequency_hz, 2 * derivatives));
   });
   return factors;
 }

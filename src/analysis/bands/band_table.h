@@ -25,7 +25,8 @@ int BandCount(BandFraction fraction);
 /// finer bands have the frequency at which they are measured, which is their lower edge.
 std::vector<double> BandFrequencies(BandFraction fraction, double rate_hz, BandUse use);
 
-/// (2 pi f)^exponent for each frequency: what differentiates or integrates a spectrum.
-std::vector<float> AngularFactors(std::span<const double> frequencies_hz, int exponent);
+/// What differentiating a signal so many times makes of the power at each frequency: ω² for each time. A negative
+/// number integrates.
+std::vector<float> PowerFactors(std::span<const double> frequencies_hz, int derivatives);
 
 }  // namespace qelora::analysis

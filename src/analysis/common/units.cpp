@@ -92,7 +92,7 @@ QString DecibelUnitText(const Unit& unit, int fewest_decimals) {
 }
 
 QString CrossUnitSuffix(Integration integration) {
-  constexpr const char* kSuffixes[] = {"/с^2", "/с", "", " с", " с^2"};
+  constexpr const char* kSuffixes[] = {"/с^4", "/с^2", "", " с^2", " с^4"};
   return kSuffixes[static_cast<int>(integration)];
 }
 

@@ -24,9 +24,9 @@ int ReferenceDecimals(float reference, int fewest_decimals);
 /// Such as "дБ(0.001мВ)".
 QString DecibelUnitText(const Unit& unit, int fewest_decimals);
 
-/// What integration or differentiation adds to the unit of a cross spectrum, such as "/с".
+/// What integration or differentiation adds to the unit of a power, such as "/с^2": for either factor once.
 QString CrossUnitSuffix(Integration integration);
-/// The unit of a cross spectrum, such as "мВ*g/с".
+/// The unit of a cross spectrum, such as "мВ*g/с^2".
 QString CrossUnit(const QString& first_unit, const QString& second_unit, Integration integration);
 
 }  // namespace qelora::analysis

@@ -6,22 +6,16 @@ namespace qelora::crossoctave {
 namespace {
 
 using analysis::CrossBands;
-using analysis::Integration;
 
 constexpr std::vector<float> CrossBands::*kPowers[] = {&CrossBands::magnitude, &CrossBands::first, &CrossBands::second,
                                                        &CrossBands::real, &CrossBands::imaginary};
 
-/// A derivative multiplies the powers by ω, not by ω², as the unit "мВ*мВ/с" says.
-std::vector<float> BuildBandWeights(std::span<const double> frequencies_hz, Integration integration) {
-  return analysis::AngularFactors(frequencies_hz, Derivatives(integration));
-}
-
 }  // namespace
 
-Engine::Engine(analysis::BandBank bank, Integration integration, const analysis::Averager& averager)
+Engine::Engine(analysis::BandBank bank, analysis::Integration integration, const analysis::Averager& averager)
     : bank_(std::move(bank)),
       averager_(averager),
-      weights_(BuildBandWeights(bank_.Frequencies(), integration)),
+      weights_(analysis::PowerFactors(bank_.Frequencies(), Derivatives(integration))),
       step_(bank_.Count()),
       averages_(std::size(kPowers), analysis::BandAverage(bank_.Count())),
       average_(bank_.Count()) {}

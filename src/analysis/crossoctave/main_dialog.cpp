@@ -56,6 +56,8 @@ void CcrossoctaveDlg::OnApplyParameters(const Settings& previous, SettingsSource
   const bool new_subject = worker_.Configure(settings(), channels());
   if (new_subject) RenewBands();
 
+  if (settings().integration != previous.integration) chart_->ShowUsualLevels();
+
   const analysis::SpectrumInfo info = Describe();
   setWindowTitle(info.title + " - " + info.channel_title);
   RenewChart(info, source);
@@ -91,7 +93,12 @@ void CcrossoctaveDlg::RenewChart(const analysis::SpectrumInfo& info, SettingsSou
   const char* format = settings().level_kind == LevelKind::kRms ? "Уровень(СКЗ) %6.2f" : "Уровень(пик) %6.2f";
   chart_->FormatY(analysis::LevelReadout(format, info.decibels, info.unit));
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().chart);
+  ShowLevels();
+}
+
+void CcrossoctaveDlg::ShowLevels() {
   ShowSpectrum(result_.Curve(Quantity::kLevel, presentation_));
+  if (has_result_) chart_->FitDerivedLevels();
 }
 
 analysis::SpectrumInfo CcrossoctaveDlg::Describe() const {
@@ -144,7 +151,7 @@ void CcrossoctaveDlg::SetProcessing(bool on) {
 void CcrossoctaveDlg::OnResultReady(const Worker::Average& average) {
   result_ = Result(average.bands);
   has_result_ = true;
-  ShowSpectrum(result_.Curve(Quantity::kLevel, presentation_));
+  ShowLevels();
   windows_.MoveTo(average.end_s);
   FeedWindows(analysis::Fed::kNew);
   const std::vector<float> answer = Answer(host_request_, frequencies_hz_, result_, presentation_);
@@ -171,6 +178,7 @@ void CcrossoctaveDlg::WriteResultFile(const QString& path) {
       .frequencies_hz = frequencies_hz_,
       .modulus = levels,
       .spectrum = result_.spectrum(),
+      .auto_suffix = analysis::CrossUnitSuffix(settings().integration),
   };
   if (!analysis::WriteCrossTable(path, table)) ShowSaveError(path);
 }

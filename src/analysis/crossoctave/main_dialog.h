@@ -33,6 +33,7 @@ class CcrossoctaveDlg : public analysis::CrossDialog<Settings, analysis::BandCha
 
   void RenewBands();
   void RenewChart(const analysis::SpectrumInfo& info, frame::SettingsSource source);
+  void ShowLevels();
   analysis::SpectrumInfo Describe() const;
   void OnResultReady(const Worker::Average& average);
   void FeedWindows(analysis::Fed fed);

@@ -34,7 +34,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
       .title = kProgram.title,
       .channel_title = PairTitle(),
       .comment = comment_,
-      .unit = PowerUnit(),
+      .unit = LinearUnit(),
       .rate_hz = RateHz(),
       .row_step_s = worker_.PeriodSeconds(),
       .lines = settings().block_length / 2,
@@ -60,11 +60,6 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
 
 void MainDialog::FeedAgain() {
   if (has_result_) windows_.Feed(spectrum_, analysis::Fed::kAgain);
-}
-
-const char* MainDialog::PowerSuffix() const {
-  constexpr const char* kSuffixes[] = {"/с^4", "/с^2", "", " с^2", " с^4"};
-  return kSuffixes[static_cast<int>(settings().integration)];
 }
 
 void MainDialog::CollectSettings(Settings& settings) {
@@ -142,13 +137,13 @@ void MainDialog::WriteResultFile(const QString& path) {
       .comment = comment_,
       .first_channel = Channel(0),
       .second_channel = Channel(1),
-      .unit = PowerUnit(),
+      .unit = LinearUnit(),
       .from_hz = 0,
       .to_hz = RateHz() / 2,
       .frequencies_hz = frequencies_hz_,
       .modulus = modulus,
       .spectrum = spectrum_,
-      .auto_suffix = PowerSuffix(),
+      .auto_suffix = analysis::CrossUnitSuffix(settings().integration),
   };
   if (!analysis::WriteCrossTable(path, table)) ShowSaveError(path);
 }

@@ -32,9 +32,6 @@ class MainDialog : public analysis::CrossDialog<Settings, SpectrumChart> {
   void SetProcessing(bool on) override;
   void WriteResultFile(const QString& path) override;
 
-  /// What integration or differentiation adds to the unit of a power: for either factor once.
-  const char* PowerSuffix() const;
-  QString PowerUnit() const { return Channel(0).unit + '*' + Channel(1).unit + PowerSuffix(); }
   double RateHz() const { return analysis::DecadeRate(Channel(0).rate_hz, settings().decade); }
 
   void ForgetSpectrum();

@@ -16,11 +16,6 @@ float SilentPower(float reference) {
   return amplitude * amplitude;
 }
 
-/// Each differentiation multiplies an amplitude by the angular frequency, and so a power by its square.
-int PowerExponent(analysis::Integration integration) {
-  return 2 * Derivatives(integration);
-}
-
 }  // namespace
 
 Spectrum::Spectrum(const SpectrumPlan& plan, double averaging_s, analysis::BandBank bank)
@@ -28,7 +23,7 @@ Spectrum::Spectrum(const SpectrumPlan& plan, double averaging_s, analysis::BandB
       bank_(std::move(bank)),
       averager_(plan.averaging, averaging_s, analysis::kBandStepSeconds),
       silence_(SilentPower(plan.unit.reference)),
-      factors_(analysis::AngularFactors(bank_.Frequencies(), PowerExponent(plan.integration))),
+      factors_(analysis::PowerFactors(bank_.Frequencies(), Derivatives(plan.integration))),
       step_(bank_.Count()),
       average_(bank_.Count()),
       powers_{.present = {}, .latest = std::vector<float>(bank_.Count())} {

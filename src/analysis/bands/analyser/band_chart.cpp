@@ -23,4 +23,8 @@ void BandChart::SetLevels(const frame::ChannelInfo& channel, YScale y_scale, Int
   SetLevelAxis(BandLevelAxis(channel, y_scale));
 }
 
+void BandChart::FitDerivedLevels() {
+  if (!MakeUpor() && ShowsUsualLevels()) AutoScaleY();
+}
+
 }  // namespace qelora::analysis

@@ -148,6 +148,18 @@ TEST_F(Crossoctave, LevelsAreOverBothReferencesWhicheverChannelIsTheFirst) {
   }
 }
 
+TEST_F(Crossoctave, TheLevelsInViewFollowTheIntegration) {
+  Analyser analyser;
+  const double usual_top = analyser.Chart().Mathly() + analyser.Chart().Mathdy();
+  const double level = kModulusDb - 40 * std::log10(2000 * std::numbers::pi);
+  analyser.Edit([](Settings& s) { s.integration = analysis::Integration::kDoubleIntegral; });
+  EXPECT_TRUE(WaitFor([&] { return std::abs(ToneValue(analyser.Chart()) - level) < 0.01; }));
+  EXPECT_LT(analyser.Chart().Mathly(), level);
+  EXPECT_NEAR(analyser.Chart().Mathly() + analyser.Chart().Mathdy(), level, 0.2 * analyser.Chart().Mathdy());
+  analyser.Edit([](Settings& s) { s.integration = analysis::Integration::kNone; });
+  EXPECT_EQ(analyser.Chart().Mathly() + analyser.Chart().Mathdy(), usual_top);
+}
+
 TEST_F(Crossoctave, AFourSecondAverageReadsTheSamePower) {
   Analyser analyser;
   ASSERT_TRUE(WaitFor([&] { return analyser.port().CurrentTime(0) > 1; }));  // The tones' onset is then left out.

@@ -27,12 +27,12 @@ struct ToneEngine {
   Engine engine;
 };
 
-TEST(Engine, EachDerivativeMultipliesAllPowersByOmega) {
-  for (const auto& [integration, exponent] : {std::pair{Integration::kSecondDerivative, 2},
-                                              {Integration::kDerivative, 1},
+TEST(Engine, EachDerivativeMultipliesAllPowersByOmegaSquared) {
+  for (const auto& [integration, exponent] : {std::pair{Integration::kSecondDerivative, 4},
+                                              {Integration::kDerivative, 2},
                                               {Integration::kNone, 0},
-                                              {Integration::kIntegral, -1},
-                                              {Integration::kDoubleIntegral, -2}}) {
+                                              {Integration::kIntegral, -2},
+                                              {Integration::kDoubleIntegral, -4}}) {
     ToneEngine tone(integration, Averaging::kLinear, 0.1);
     ASSERT_TRUE(tone.Step());
     const CrossBands& average = tone.engine.average();

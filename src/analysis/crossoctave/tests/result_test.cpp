@@ -47,9 +47,9 @@ TEST(Texts, TheLevelUnitNamesBothChannelsAndTheIntegration) {
     float second_reference;
     QString expected;
   } cases[] = {
-      {YScale::kLinear, Integration::kIntegral, 0.001f, "(мВ*g с)^0.5"},
+      {YScale::kLinear, Integration::kIntegral, 0.001f, "(мВ*g с^2)^0.5"},
       {YScale::kDecibel, Integration::kNone, 0.001f, "дБ(0.001мВ,0.001g)"},
-      {YScale::kDecibel, Integration::kSecondDerivative, 0.0005f, "дБ(0.001мВ,0.0005g/с^2)"},
+      {YScale::kDecibel, Integration::kSecondDerivative, 0.0005f, "дБ(0.001мВ,0.0005g/с^4)"},
       {YScale::kDecibel, Integration::kNone, 1e-9f, "дБ(0.001мВ,0.000000001g)"},
   };
   for (const auto& [y_scale, integration, reference, expected] : cases) {
