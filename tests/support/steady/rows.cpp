@@ -126,7 +126,7 @@ const std::vector<Row>& Rows() {
        .results = {{2, InBand(5, 1, 2, 1000), Near(116.99, 0.05)},
                    {2, InBand(5, 1, 2, 250), {0, 45}},
                    {2, InBand(5, 1, 2, 6300), {0, 64.2}}},
-       .saved = {{13, 1000, 2, Near(117, 0.5)}}},
+       .saved = {{13, 1000, 2, Near(116.99, 0.05)}}},
       {.program = "crossspec",
        .inputs = {{0, "tone"}, {1, "late tone"}},
        .parameters = {{16, 1}, {12, 0}},
