@@ -12,7 +12,6 @@ namespace {
 constexpr int kModbusExceptionBit = 0x80;
 constexpr int kModbusCrcBytes = 2;
 constexpr int kMbapBytes = 6;
-constexpr int kShortestReply = 5;
 /// Node and function.
 constexpr int kAddressBytes = 2;
 /// Those, a start register and a count.
@@ -169,10 +168,8 @@ bool ParseRtuReply(QByteArrayView received, RtuCarrier carrier, ModbusTransfer& 
   for (qsizetype start = 0; start < received.size(); ++start) {
     if (!ParseFirstRtuReply(received.sliced(start), carrier, transfer)) continue;
     const bool is_whole = transfer.IsException() || transfer.data_length == MostReplyBytes(transfer);
-    transfer.follows_others = start >= kShortestReply;
     if (transfer.IsAnswered() && is_whole) return true;
   }
-  transfer.follows_others = received.size() >= kShortestReply;
   transfer.status = ModbusStatus::kPending;
   return false;
 }

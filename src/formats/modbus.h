@@ -51,7 +51,6 @@ struct ModbusTransfer {
   std::array<std::uint16_t, kMostRegisters> data = {};
   std::uint16_t transaction = 0;  ///< Only over TCP.
   bool is_check = false;          ///< Other replies may come before its own.
-  bool follows_others = false;    ///< A check's reply that did.
 
   ModbusStatus status = ModbusStatus::kPending;
   ModbusSamples sample_format = ModbusSamples::kFloats;

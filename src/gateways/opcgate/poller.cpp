@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "gateways/opcgate/rtu_line.h"
 #include "platform/waiting.h"
 
 namespace qelora::opcgate {
@@ -11,13 +10,49 @@ namespace {
 using namespace std::chrono_literals;
 using formats::ModbusStatus;
 
-constexpr auto kPauseAfterPass = 100ms;
+constexpr auto kPauseAfterRequest = 20ms;
+constexpr auto kLongestWrite = 1s;
 constexpr auto kPauseWithoutPort = 1s;
 constexpr int kFailuresToBad = 3;
+/// Then the tags are bad, though the slave may still answer.
+constexpr auto kSilenceToBad = 2500ms;
 
 std::mutex all_mutex;
 /// In the order in which their nodes were added.
 std::vector<const Poller*> all;
+
+/// A serial port on which a slave answers.
+class SlaveLine : public Reader::Line {
+ public:
+  SlaveLine(platform::SerialLine& port, int speed, std::function<void()> show_silence, std::stop_token stop)
+      : port_(port), speed_(speed), show_silence_(std::move(show_silence)), stop_(std::move(stop)) {}
+
+  void Send(const QByteArray& request) override {
+    constexpr int kReplyBytes = 7;
+    constexpr int kBitsOfAByte = 11;  // With its start bit and two stop bits.
+    const auto time_on_line = 1ms * ((request.size() + kReplyBytes) * kBitsOfAByte * 1000 / speed_);
+    awaits_reply_ = port_.Write(request, kLongestWrite);
+    // No reply comes sooner, and each piece of it would wake the thread.
+    platform::SleepUnlessStopped(time_on_line, stop_);
+  }
+
+  QByteArray Hear(Reader::Duration patience) override {
+    const auto longest = std::chrono::ceil<std::chrono::milliseconds>(patience);
+    const auto first_wait = awaits_reply_ ? std::min<std::chrono::milliseconds>(longest, kSilenceToBad) : longest;
+    const QByteArray heard = port_.Read(first_wait);
+    awaits_reply_ = false;
+    if (!heard.isEmpty() || longest == first_wait) return heard;
+    show_silence_();
+    return port_.Read(longest - first_wait);
+  }
+
+ private:
+  platform::SerialLine& port_;
+  const int speed_;
+  const std::function<void()> show_silence_;
+  const std::stop_token stop_;
+  bool awaits_reply_ = false;
+};
 
 }  // namespace
 
@@ -56,9 +91,9 @@ void Poller::Work(const std::stop_token& stop, std::promise<void> tried) {
   if (!line) return;
   has_port_ = true;
   unanswered_ = 0;
-  RtuLine rtu_line(*line, node_.speed, std::bind_front(&Poller::ShowSilence, this), stop);
-  Reader reader(rtu_line, platform::SystemClock());
-  while (platform::SleepUnlessStopped(kPauseAfterPass, stop)) {
+  SlaveLine slave_line(*line, node_.speed, std::bind_front(&Poller::ShowSilence, this), stop);
+  Reader reader(slave_line, platform::SystemClock());
+  for (; !stop.stop_requested(); reader.Rest()) {
     has_port_ = line->IsOpen();
     const Groups plan = PresentGroups();
     for (const ReadGroup& group : *plan) {
@@ -93,7 +128,9 @@ void Poller::Poll(Reader& reader, const ReadGroup& group, const Groups& plan, co
                                    .function = static_cast<formats::ModbusFunction>(group.object_type),
                                    .start_register = group.lowest,
                                    .register_count = group.Quantity()};
+  platform::SleepUnlessStopped(kPauseAfterRequest, stop);
   reader.Read(transfer);
+  if (transfer.status == ModbusStatus::kPending) return;
   unanswered_ = transfer.IsAnswered() ? 0 : unanswered_ + 1;
   // An address that the slave lacks must not take its neighbour with it.
   const bool asks_singly = transfer.IsException() && group.Quantity() > 1;

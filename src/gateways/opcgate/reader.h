@@ -1,17 +1,16 @@
 #pragma once
 
-#include <array>
+#include <QByteArray>
+#include <deque>
 #include <map>
-#include <optional>
 
 #include "formats/modbus.h"
 #include "platform/clock.h"
 
 namespace qelora::opcgate {
 
-/// Reads a slave's registers and bits over a line on which replies may come late or twice. A reply does not say what it
-/// is about, so it counts only when no other can come: each request before it has been answered or given up long ago,
-/// or its length is like no other's.
+/// Reads a slave's registers and bits, one request at a time. A reply does not say what it is about, so after one that
+/// is missing, or that nobody has asked for, the line must have been silent before the next request.
 class Reader {
  public:
   using Duration = platform::Clock::Duration;
@@ -19,51 +18,55 @@ class Reader {
   class Line {
    public:
     virtual ~Line() = default;
-    /// Sends a request, and gives it its status if a reply comes in time.
-    virtual void Exchange(formats::ModbusTransfer& transfer, Duration patience) = 0;
-    /// Whether one more reply has come since then, or comes in time.
-    virtual bool HearsMore(Duration patience) = 0;
+    virtual void Send(const QByteArray& request) = 0;
+    /// All that has come since the last call. When that is nothing, it waits for the first bytes.
+    virtual QByteArray Hear(Duration patience) = 0;
   };
 
   Reader(Line& line, const platform::Clock& clock) : line_(line), clock_(clock) {}
 
-  /// The transfer has no reply unless it is certain.
+  /// The transfer stays pending while the slave need not be asked for it again.
   void Read(formats::ModbusTransfer& transfer);
+  /// The pause after all have been read once.
+  void Rest();
 
  private:
   using Time = platform::Clock::SteadyTime;
 
-  /// Reads what follows, too, so that the reply has a length of its own. The transfer stays pending where the slave
-  /// refuses or ignores that.
-  void ReadLonger(formats::ModbusTransfer& transfer);
-  /// Reads nothing longer for a while if the slave has ignored that, but answers others.
-  void StopIgnoredReads();
-  /// A number of registers that no reply has which may still come.
-  int FreeLength();
+  static constexpr int kRequestsToLoseSlave = 3;
 
-  void Exchange(formats::ModbusTransfer& transfer);
-  bool HearsMore(Duration patience);
-  /// Until nothing older can come. Whether anything has.
-  bool HearOut();
-  /// Of replies on this line, by what has come in the last minute.
-  Duration Lateness() const;
-  void NoteUnaskedReply();
-  void NoteLateReply(Time asked);
+  struct Reply {
+    Time time;
+    Duration delay;
+  };
+  struct IgnoredRequest {
+    int times = 0;  ///< In a row, while the slave answered others.
+    Time last;
+    Time next;
+  };
+
+  /// False while replies keep coming.
+  bool AwaitSilence();
+  /// Whether the slave has answered.
+  bool Exchange(formats::ModbusTransfer& transfer);
+  /// Whether a reply comes in time, whatever it is about.
+  bool HearsReply(Duration patience);
+  template <typename HoldsReply>
+  bool Hear(Duration patience, HoldsReply holds_reply);
+  /// Of the last minute.
+  Duration SlowestReply() const;
 
   Line& line_;
   const platform::Clock& clock_;
-  std::optional<Time> unanswered_since_;  ///< Replies to requests since then may still come.
-  Time late_until_;                       ///< Until then, replies may be late.
-  Duration latest_reply_ = {};            ///< How long one has taken, while that lasts.
-  Time copies_until_;                     ///< Until then, replies may come twice.
-  Duration quickest_reply_ = {};          ///< Lately.
-  Time next_check_;
-
-  std::array<Time, 32> length_uses_ = {};
-  int ignored_longer_reads_ = 0;  ///< In a row.
-  /// For registers that have had such a reply: how many more in a row may be ignored.
-  std::map<std::pair<formats::ModbusFunction, int>, int> longer_reads_;
-  Time next_longer_read_;
+  int slave_ = 0;  ///< Its address.
+  Time asked_;
+  Time answered_;
+  int unanswered_ = kRequestsToLoseSlave;  ///< In a row.
+  bool is_disturbed_ = false;              ///< Replies to earlier requests may still come.
+  std::deque<Reply> slowest_replies_;      ///< Each is slower than all that came after it.
+  Duration slowest_in_pass_ = {};
+  std::map<std::pair<formats::ModbusFunction, int>, IgnoredRequest> ignored_;
+  Time next_retry_;  ///< Of the last one of them.
 };
 
 }  // namespace qelora::opcgate

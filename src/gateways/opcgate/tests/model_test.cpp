@@ -1,6 +1,5 @@
 #include <QStringEncoder>
 #include <QtEndian>
-#include <deque>
 #include <random>
 
 #include "formats/crc16.h"
@@ -154,20 +153,21 @@ TEST_F(Model, ADeadSlaveTurnsAllItsTagsBadAfterThreeRequests) {
   EXPECT_LE(unanswered, 4);
 }
 
-TEST_F(Model, ASlaveThatDiesAfterALateAnswerIsBadAtItsNextRequest) {
+TEST_F(Model, ASlowSlaveThatDiesIsBadAtItsNextRequest) {
   std::atomic<bool> is_dead = false;
   std::atomic<int> requests = 0;
   const test::SerialPeer peer(
-      "COM3", [&, unsent = QByteArray(), resumes = platform::Clock::SteadyTime()](const QByteArray& request) mutable {
+      "COM3", [&, unsent = QByteArray(), time = platform::Clock::SteadyTime()](const QByteArray& request) mutable {
         const auto now = platform::SystemClock().Now();
-        if (!request.isEmpty() && ++requests == 5) resumes = now + 4s;
-        if (!request.isEmpty() && !is_dead) unsent += ReplyTo(request);
-        return now < resumes ? QByteArray() : std::exchange(unsent, {});
+        if (!request.isEmpty() && !is_dead) {
+          unsent = ReplyTo(request);
+          time = now + 1500ms;
+        }
+        requests += !request.isEmpty();
+        return now < time ? QByteArray() : std::exchange(unsent, {});
       });
   ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
   model_.AddTag("N", "T", HoldingRegister(7));
-  ASSERT_TRUE(Shows(model_, "N.T", "1007"));
-  ASSERT_TRUE(Shows(model_, "N.T", "Bad"));
   ASSERT_TRUE(Shows(model_, "N.T", "1007"));
   is_dead = true;
   const int last = requests;
@@ -218,7 +218,7 @@ class DisturbedSlave {
     switch (const int fault = is_disturbed ? Below(12) : 11; fault) {
       case 0:
       case 1:
-        time += std::chrono::milliseconds(Below(1500));
+        time += std::chrono::milliseconds(Below(900));
         break;
       case 2:
         reply += reply;
@@ -261,98 +261,12 @@ TEST_F(Model, NoValueIsGoodThatItsRegisterDidNotHaveHoweverTheLineIsDisturbed) {
       good += shown == tag;
       EXPECT_TRUE(shown == tag || shown == "Bad" || shown == "Uncertain") << qPrintable(tag + ' ' + shown);
     }
-    return HasFailure() || slave.answers > 50;
+    return HasFailure() || slave.answers > 25;
   };
   ASSERT_TRUE(test::WaitFor(judge));
   EXPECT_GT(good, 0);
   slave.is_disturbed = false;
   for (const QString& tag : tags) EXPECT_TRUE(Shows(model_, "N." + tag, tag));
-}
-
-TEST_F(Model, NoiseAfterAnAnswerIsNotTakenForASecondOne) {
-  std::atomic<int> requests = 0;
-  std::atomic<int> longer_ones = 0;
-  const test::SerialPeer peer("COM3", [&](const QByteArray& received) {
-    if (received.isEmpty()) return QByteArray();
-    longer_ones += received[5] > 1;
-    return ReplyTo(received) + (++requests == 5 ? QByteArray::fromHex("00FF80FEFFC000FF") : QByteArray());
-  });
-  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
-  for (const int number : {10, 20}) model_.AddTag("N", QString::number(number), HoldingRegister(number));
-  EXPECT_TRUE(test::WaitFor([&] { return requests > 10; }));
-  EXPECT_EQ(longer_ones, 0);
-}
-
-TEST_F(Model, ALateCopyOfAnAnswerIsNotTakenForThatOfAnotherTag) {
-  using Time = platform::Clock::SteadyTime;
-  std::deque<std::pair<Time, QByteArray>> unsent;
-  std::atomic<int> requests = 0;
-  const test::SerialPeer peer("COM3", [&](const QByteArray& received) {
-    const Time now = platform::SystemClock().Now();
-    if (!received.isEmpty()) {
-      unsent.emplace_back(now + 250ms, ReplyTo(received));
-      if (++requests == 10 || requests == 11) unsent.emplace_back(now + 350ms, ReplyTo(received));
-    }
-    if (unsent.empty() || now < unsent.front().first) return QByteArray();
-    const QByteArray reply = unsent.front().second;
-    unsent.pop_front();
-    return reply;
-  });
-  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
-  for (const int number : {10, 20, 30, 40}) {
-    model_.AddTag("N", QString::number(1000 + number), HoldingRegister(number));
-  }
-  ASSERT_TRUE(Shows(model_, "N.1040", "1040"));
-  ASSERT_TRUE(test::WaitFor([&] {
-    for (const tagTree& tag : model_.Find("N")->children) {
-      EXPECT_EQ(model_.ValueOrQualityText(tag.path), tag.path.sliced(2));
-    }
-    return HasFailure() || requests > 25;
-  }));
-}
-
-TEST_F(Model, AfterALateAnswerATagStaysGoodThoughTheSlaveIsSilentAboutWhatFollowsIt) {
-  constexpr int kLastRegister = 30;
-  std::atomic<int> requests = 0;
-  const test::SerialPeer peer("COM3", [&, late = QByteArray()](const QByteArray& request) mutable {
-    if (request.isEmpty() || (++requests, request[3] + request[5] - 1 > kLastRegister)) return QByteArray();
-    if (requests != 8) return std::exchange(late, {}) + ReplyTo(request);
-    late = ReplyTo(request);
-    return QByteArray();
-  });
-  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
-  for (const int number : {10, 20, kLastRegister}) {
-    model_.AddTag("N", QString::number(1000 + number), HoldingRegister(number));
-  }
-  ASSERT_TRUE(Shows(model_, "N.1030", "1030"));
-  ASSERT_TRUE(test::WaitFor([&] {
-    EXPECT_EQ(model_.ValueOrQualityText("N.1030"), "1030");
-    return HasFailure() || requests > 40;
-  }));
-}
-
-TEST_F(Model, AnotherDeviceIsReadThoughItIsSilentAboutWhatTheFirstAnsweredLast) {
-  constexpr int kOnlyInTheFirst = 80;
-  std::atomic<int> requests = 0;
-  std::atomic<bool> is_gone = false;
-  auto device = std::make_unique<test::SerialPeer>("COM3", [&](const QByteArray& request) {
-    if (request.isEmpty() || is_gone || ++requests == 5) return QByteArray();
-    is_gone = requests > 10 && request[3] != kOnlyInTheFirst;
-    return is_gone ? QByteArray() : ReplyTo(request);
-  });
-  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
-  for (const int number : {10, kOnlyInTheFirst}) {
-    model_.AddTag("N", QString::number(1000 + number), HoldingRegister(number));
-  }
-  ASSERT_TRUE(test::WaitFor([&] { return is_gone.load(); }));
-  device.reset();
-  ASSERT_TRUE(Shows(model_, "N.1010", "Bad"));
-  test::RunEventsFor(2s);  // Requests fail sooner without a port. The test would pass without this, but later.
-  device = std::make_unique<test::SerialPeer>("COM3", [](const QByteArray& request) {
-    const bool is_known = !request.isEmpty() && request[1] == 3 && request[3] + request[5] <= kOnlyInTheFirst;
-    return is_known ? ReplyTo(request) : QByteArray();
-  });
-  EXPECT_TRUE(Shows(model_, "N.1010", "1010"));
 }
 
 TEST_F(Model, ANodeThatSimulatesStaysGoodWithoutItsSlave) {

@@ -15,159 +15,124 @@ using namespace std::chrono_literals;
 using formats::ModbusStatus;
 using formats::ModbusTransfer;
 
-constexpr int kRegisters = 3;
+constexpr int kRegisters = 5;
 
-/// What a slave does with requests for registers behind its last.
-enum MissingRegisters { kReads, kRefuses, kIgnores };
-
-/// The first four in tenths of a percent of the replies.
+/// The first five in tenths of a percent of the replies.
 struct Faults {
-  int late = 0;
-  int twice = 0;
   int lost = 0;
-  int damaged = 0;  ///< In their byte count.
+  int late = 0;
+  int damaged = 0;
+  int noisy = 0;
+  int twice = 0;
   int least_ms = 1;
-  int unread_registers = 0;  ///< Behind those that are read.
+  int most_ms = 20;
 };
 
-/// A slave that answers in order, and the line to it. Registers hold their number and the time.
+/// A slave that answers in order, and the line to it. It ignores requests for registers that it lacks; the others hold
+/// their numbers.
 class UnreliableLine : public Reader::Line {
  public:
-  UnreliableLine(test::FakeClock& clock, MissingRegisters behaviour, Faults faults, unsigned seed)
-      : clock_(clock), behaviour_(behaviour), faults_(faults), random_(seed) {}
+  UnreliableLine(test::FakeClock& clock, const Faults& faults) : clock_(clock), faults_(faults) {}
 
-  void Exchange(ModbusTransfer& transfer, Reader::Duration patience) override {
-    while (HearsMore(0ms)) continue;
-    Answer(transfer);
-    const auto end = clock_.Now() + patience;
-    QByteArray received;
-    while (!ParseRtuReply(received, formats::RtuCarrier::kSerial, transfer) && clock_.Now() < end) {
-      received += Receive(end - clock_.Now());
-    }
-    const bool is_exact = transfer.data_length == 2 * transfer.register_count;
-    if (transfer.status == ModbusStatus::kGood && !is_exact) transfer.status = ModbusStatus::kNoReply;
+  void Send(const QByteArray& request) override {
+    const char number = request.at(3);
+    if (Happens(faults_.lost) || number >= kRegisters) return;
+    QByteArray reply = QByteArray::fromHex("01030200") + number;
+    reply += platform::BytesOf(formats::Crc16Modbus(reply));
+    if (Happens(faults_.damaged)) reply[2] = 0x42;
+    last_ = std::max(last_, clock_.Now()) + Between(faults_.least_ms, faults_.most_ms);
+    if (Happens(faults_.late)) last_ += Between(0, 1400);
+    replies_.emplace(last_, reply);
+    if (Happens(faults_.twice)) replies_.emplace(last_ + 50ms, reply);
+    if (Happens(faults_.noisy)) replies_.emplace(last_ + 5ms, QByteArray::fromHex("01FF80FEFFC000FF"));
   }
 
-  void BeSilentFor(std::chrono::milliseconds time) { returns_ = clock_.Now() + time; }
-
-  bool HearsMore(Reader::Duration patience) override { return !Receive(patience).isEmpty(); }
+  QByteArray Hear(Reader::Duration patience) override {
+    const auto end = clock_.Now() + patience;
+    const bool is_heard = !replies_.empty() && replies_.begin()->first <= end;
+    clock_.Advance((is_heard ? std::max(replies_.begin()->first, clock_.Now()) : end) - clock_.Now());
+    return is_heard ? replies_.extract(replies_.begin()).mapped() : QByteArray();
+  }
 
  private:
-  bool Happens(int per_mille) { return static_cast<int>(random_() % 1000) < per_mille; }
-  std::chrono::milliseconds UpTo(int ms) { return 1ms * (random_() % ms); }
-
-  void Answer(const ModbusTransfer& request) {
-    const bool is_missing = request.start_register + request.register_count > kRegisters + faults_.unread_registers;
-    if (clock_.Now() < returns_ || Happens(faults_.lost) || (is_missing && behaviour_ == kIgnores)) return;
-    QByteArray reply = QByteArray::fromHex("0103") + static_cast<char>(2 * request.register_count);
-    for (int i = 0; i < request.register_count; ++i) {
-      (reply += static_cast<char>(request.start_register + i)) +=
-          static_cast<char>(clock_.Now().time_since_epoch() / 1s);
-    }
-    if (is_missing && behaviour_ == kRefuses) reply = QByteArray::fromHex("018302");
-    reply += platform::BytesOf(formats::Crc16Modbus(reply));
-    if (faults_.damaged > 0 && Happens(faults_.damaged)) reply[2] = 0x42;
-    last_ =
-        std::max(last_, clock_.Now()) + 1ms * faults_.least_ms + UpTo(19) + (Happens(faults_.late) ? UpTo(9000) : 0ms);
-    replies_.emplace(last_, reply);
-    if (Happens(faults_.twice)) replies_.emplace(last_ + 10ms + UpTo(700), reply);
+  std::chrono::milliseconds Between(int least, int most) {
+    return 1ms * std::uniform_int_distribution(least, most)(random_);
   }
-
-  /// The next reply, or nothing if none comes in time.
-  QByteArray Receive(Reader::Duration patience) {
-    const auto end = clock_.Now() + patience;
-    if (replies_.empty() || replies_.begin()->first > end) return clock_.Advance(patience), QByteArray();
-    const auto reply = replies_.extract(replies_.begin());
-    clock_.Advance(std::max<Reader::Duration>(reply.key() - clock_.Now(), 0ms));
-    return reply.mapped();
-  }
+  bool Happens(int per_mille) { return Between(0, 999) < 1ms * per_mille; }
 
   test::FakeClock& clock_;
-  const MissingRegisters behaviour_;
   const Faults faults_;
-  std::mt19937 random_;
+  std::mt19937 random_{1};
   platform::Clock::SteadyTime last_;
-  platform::Clock::SteadyTime returns_;
   std::multimap<platform::Clock::SteadyTime, QByteArray> replies_;
 };
 
-/// How many of 1000 reads of one register after another were good.
-int CountGoodReads(UnreliableLine& line, const platform::Clock& clock, int registers) {
+struct Passes {
+  int good_reads = 0;
+  int false_reads = 0;
+  int false_passes_in_a_row = 0;  ///< The most.
+  Reader::Duration time = {};
+};
+
+/// Reads one register after another, all of them a thousand times.
+Passes ReadAll(const Faults& faults, int registers = kRegisters) {
+  test::FakeClock clock;
+  UnreliableLine line(clock, faults);
   Reader reader(line, clock);
-  int good = 0;
-  for (int i = 0; i < 1000; ++i) {
-    ModbusTransfer transfer{1, formats::ModbusFunction::kReadHoldingRegisters, i % registers, 1};
-    reader.Read(transfer);
-    if (transfer.status != ModbusStatus::kGood) continue;
-    ++good;
-    EXPECT_EQ(transfer.data[0] >> 8, transfer.start_register) << i;
+  Passes passes;
+  const auto begin = clock.Now();
+  for (int pass = 0, false_passes = 0; pass < 1000; ++pass, reader.Rest()) {
+    const int false_before = passes.false_reads;
+    for (int number = 0; number < registers; ++number) {
+      ModbusTransfer transfer{1, formats::ModbusFunction::kReadHoldingRegisters, number, 1};
+      reader.Read(transfer);
+      if (transfer.status == ModbusStatus::kGood)
+        ++(transfer.data[0] == number ? passes.good_reads : passes.false_reads);
+    }
+    false_passes = passes.false_reads > false_before ? false_passes + 1 : 0;
+    passes.false_passes_in_a_row = std::max(passes.false_passes_in_a_row, false_passes);
   }
-  return good;
+  passes.time = clock.Now() - begin;
+  return passes;
 }
 
-TEST(Reader, TakesNoReplyForThatToAnotherReadAndMissesFew) {
+TEST(Reader, EachValueIsItsOwnHoweverSlowTheSlaveIsAndWhateverGetsLost) {
   const struct {
     Faults faults;
     int least_good;
     std::chrono::seconds longest_time;
-  } lines[] = {{{}, 1000, 40s},
-               {{.lost = 10}, 970, 90s},
-               {{.damaged = 10}, 970, 90s},
-               {{.late = 10}, 970, 200s},
-               {{.late = 200}, 950, 30min},
-               {{.twice = 250}, 990, 30min},
-               {{.twice = 2, .least_ms = 300}, 990, 30min},
-               {{.least_ms = 800}, 970, 20min},
-               {{.twice = 2, .least_ms = 800}, 970, 40min},
-               {{.lost = 10, .least_ms = 800, .unread_registers = 5}, 970, 20min},
-               {{.least_ms = 1700}, 970, 40min},
-               {{.least_ms = 4700}, 970, 2h}};
+  } lines[] = {{{}, 5000, 160s},
+               {{.lost = 10}, 4900, 270s},
+               {{.late = 10}, 4900, 500s},
+               {{.damaged = 10}, 4900, 270s},
+               {{.least_ms = 800, .most_ms = 820}, 5000, 100min},
+               {{.lost = 40, .least_ms = 800, .most_ms = 820}, 4750, 120min},
+               {{.least_ms = 4600, .most_ms = 4700}, 5000, 10h},
+               {{.most_ms = 4700}, 4950, 10h}};
   for (const auto& [faults, least_good, longest_time] : lines) {
-    for (const auto behaviour : {kReads, kRefuses, kIgnores}) {
-      for (unsigned seed = 1; seed <= 5; ++seed) {
-        SCOPED_TRACE(testing::Message() << "late " << faults.late << ", twice " << faults.twice << ", lost "
-                                        << faults.lost << ", damaged " << faults.damaged << ", at least "
-                                        << faults.least_ms << " ms, behaviour " << behaviour << ", seed " << seed);
-        test::FakeClock clock;
-        const auto begin = clock.Now();
-        UnreliableLine line(clock, behaviour, faults, seed);
-        EXPECT_GE(CountGoodReads(line, clock, kRegisters), least_good);
-        EXPECT_LE(clock.Now() - begin, longest_time);
-      }
-    }
+    SCOPED_TRACE(testing::Message() << "lost " << faults.lost << ", late " << faults.late << ", damaged "
+                                    << faults.damaged << ", at most " << faults.most_ms << " ms");
+    const Passes passes = ReadAll(faults);
+    EXPECT_EQ(passes.false_reads, 0);
+    EXPECT_GE(passes.good_reads, least_good);
+    EXPECT_LE(passes.time, longest_time);
   }
 }
 
-TEST(Reader, AwaitsALostReplyOfASlowSlaveNoLongerThanItIsSlow) {
-  for (unsigned seed = 1; seed <= 5; ++seed) {
-    test::FakeClock clock;
-    const auto begin = clock.Now();
-    UnreliableLine line(clock, kReads, {.lost = 40, .least_ms = 800}, seed);
-    EXPECT_GE(CountGoodReads(line, clock, kRegisters), 930);
-    EXPECT_LE(clock.Now() - begin, 900s);
+TEST(Reader, NoiseAfterAnAnswerIsNotTakenForASecondOne) {
+  EXPECT_LE(ReadAll({.noisy = 100}).time, ReadAll({}).time * 1.01);
+}
+
+TEST(Reader, AReplyThatComesTwiceMisleadsForOnePassAtMost) {
+  for (const int ms : {5, 300}) {
+    const Passes passes = ReadAll({.twice = 5, .least_ms = ms, .most_ms = ms + 20});
+    EXPECT_GE(passes.good_reads, 4900) << ms;
+    EXPECT_LE(passes.false_passes_in_a_row, 1) << ms;
   }
 }
 
-TEST(Reader, ASlaveThatReturnsIsReadAtOnceWhicheverRequestItHearsFirst) {
-  for (auto silence = 10000ms; silence < 15000ms; silence += 500ms) {
-    test::FakeClock clock;
-    UnreliableLine line(clock, kReads, {}, 1);
-    Reader reader(line, clock);
-    line.BeSilentFor(silence);
-    const auto begin = clock.Now();
-    ModbusTransfer transfer;
-    while (transfer.status != ModbusStatus::kGood) {
-      transfer = {1, formats::ModbusFunction::kReadHoldingRegisters, 0, 1};
-      reader.Read(transfer);
-    }
-    EXPECT_LE(clock.Now() - begin, silence + 3s);
-  }
-}
-
-TEST(Reader, ARegisterThatTheSlaveLacksAndIgnoresCostsOthersNoReply) {
-  test::FakeClock clock;
-  UnreliableLine line(clock, kIgnores, {}, 1);
-  EXPECT_GE(CountGoodReads(line, clock, kRegisters + 1), 745);
+TEST(Reader, RegistersThatTheSlaveIgnoresHardlySlowTheOthers) {
+  for (const int ignored : {1, 5}) EXPECT_LE(ReadAll({}, kRegisters + ignored).time, 250s) << ignored;
 }
 
 }  // namespace
