@@ -70,7 +70,7 @@ bool RewriteCardParameters(const QByteArray& bytes) {
   const RecorderSetup setup{
       16, {{.max_level = 1}}, 1000, 1000, 8, 1, {true, 1e5, 16, 1e-4}, ParseRecordingParameters(16, bytes)};
   const RecordingPlan plan = PlanOf(setup);
-  EXPECT_LE(GeneratorSignal(LimitForCard(plan.sine, setup.dac), setup.dac).size(), 12'000);
+  EXPECT_LE(GeneratorSignal(plan.sine, setup.dac).size(), 12'000);
   EXPECT_LE(+ParametersFor(plan, setup).duration_s, 249u);
   return bytes.size() == sizeof(RecordingParameters);
 }

@@ -371,7 +371,7 @@ TEST_F(SavedFiles, OfACardsParameters) {
   records.seek(0);
   autolog::CardFileHeader header{};
   header.common_volts_per_step = 1;
-  ASSERT_TRUE(autolog::WriteParameterTable(records, 17, header, {"Шум", "Па", 0.5, 0, {true, false}},
+  ASSERT_TRUE(autolog::WriteParameterTable(records, {.type = 17}, header, {"Шум", "Па", 0.5, 0, {true, false}},
                                            QDateTime({2024, 2, 29}, {23, 59, 59}), table));
   const QString path = test::WriteFile(test::ScratchPath("REC1.dtn"), table.data());
   Open(path);
