@@ -375,7 +375,7 @@ QString SaveCountingSpectrogram(activex::SpectrogramView&& control, const QStrin
   control.SetRowStep(0.1);
   control.SetXFirst(first_hz);
   control.SetXLast(first_hz + 1277.5);
-  control.SetReadoutFormat("Частота %7.2f Гц    Время %7.2f с    Уровень %7.2f дБ");
+  control.SetReadoutFormat("Частота %7.2f Гц    Время %7.2f с    Уровень %7.2f мВ");
   std::vector<float> cells(512);
   for (int row = -30; row < 100; ++row) {
     std::iota(cells.begin(), cells.end(), 1000 * row);
@@ -395,7 +395,7 @@ TEST_F(Pages, ASpectrogramOfEitherControlIsTabulatedSlicedAndAveraged) {
     QTest::keyClick(&plot, Qt::Key_Down);
 
     EXPECT_EQ(OpenSlice(view, "slice_x"), "Срез на частоте 100.00 Гц");
-    EXPECT_EQ(Grid().Text({-2, 0}) + Grid().Text({-1, 1}) + Grid().Text({99, 0}), "ВремядБ9.900000");
+    EXPECT_EQ(Grid().Text({-2, 0}) + Grid().Text({-1, 1}) + Grid().Text({99, 0}), "ВремямВ9.900000");
     EXPECT_THAT(std::span(Data().FindColumn(1)->values.Stored()).first(3), ElementsAre(40, 1040, 2040));
     EXPECT_EQ(OpenSlice(view, "slice_y"), "Срез по времени 9.80 с");
     EXPECT_EQ(Values(1).at(511), 98'511);
@@ -433,6 +433,26 @@ TEST_F(Pages, AveragesTakeTheColumnsInViewAndSlicesTheBandCentres) {
   EXPECT_THAT(Values(1), ElementsAre(1e-7f, 2, 3));
   test::ChooseFile([&] { Control<QPushButton>(bands, "slice_x").click(); }, "/proc/self/slice.dtu");
   EXPECT_EQ(TakeMessage(), "Не удалось открыть файл /proc/self/slice.dtu");
+}
+
+TEST_F(Pages, LevelsInDecibelsAreAveragedAsPowers) {
+  // 100 dB in every tenth row of the first column, and 60 dB everywhere else.
+  std::vector<float> cells(2 * 20, 60);
+  cells[0] = cells[20] = 100;
+  const QString path = test::ScratchPath("decibels.gru");
+  ASSERT_TRUE(formats::WriteSpectrogram(path, {.comments = {},
+                                               .axes = {{}, {}, {"Уровень", "дБ(0.001мВ)"}},
+                                               .readout_format = {},
+                                               .x_last = 1,
+                                               .x_table = {},
+                                               .columns = 2,
+                                               .cells = cells}));
+  CRecbrowseView& view = Open(path);
+  OpenSlice(view, "average_y");
+  EXPECT_THAT(Values(1), testing::Pointwise(testing::FloatNear(0.001f), {90.004f, 60.f}));
+  OpenSlice(view, "average_x");
+  EXPECT_NEAR(Values(1).at(0), 96.990, 0.001);
+  EXPECT_NEAR(Values(1).at(1), 60, 0.001);
 }
 
 TEST_F(Pages, AveragesLeaveOutTheTimeThatWasNotMeasured) {

@@ -25,23 +25,28 @@ RowRange CellsInView(double start, double span, double step, int count) {
   return {cell(start), cell(start + span) - cell(start) + 1};
 }
 
-/// Of the cells that were measured; NaN when none was.
-struct MeanLevel {
+/// Of the cells that were measured; NaN when none was. Decibels are averaged as powers.
+class MeanLevel {
+ public:
+  explicit MeanLevel(const formats::SpectrogramAxis& axis) : in_decibels_(axis.unit.contains("дБ")) {}
+
   void Include(float level) {
     if (std::isnan(level)) return;
-    sum += level;
-    ++count;
+    sum_ += in_decibels_ ? std::pow(10, level / 10.0) : level;
+    ++count_;
   }
-  double Value() const { return sum / count; }
+  double Value() const { return in_decibels_ ? 10 * std::log10(sum_ / count_) : sum_ / count_; }
 
-  double sum = 0;
-  double count = 0;
+ private:
+  bool in_decibels_;
+  double sum_ = 0;
+  double count_ = 0;
 };
 
 Slice MeanOverTime(const SpectrogramView& view, RowRange columns, const QString& heading) {
   Slice slice{heading, view.Axes().time, view.Axes().level, {}, {}};
   for (int row = 0; row < view.Rows(); ++row) {
-    MeanLevel mean;
+    MeanLevel mean(slice.level);
     for (int column = columns.first; column < columns.End(); ++column) mean.Include(view.Cell(column, row));
     slice.coordinates.push_back(row * view.RowStep());
     slice.levels.push_back(mean.Value());
@@ -51,7 +56,7 @@ Slice MeanOverTime(const SpectrogramView& view, RowRange columns, const QString&
 
 Slice MeanOverX(const SpectrogramView& view, RowRange rows, const QString& heading) {
   Slice slice{heading, view.Axes().x, view.Axes().level, {}, {}};
-  std::vector<MeanLevel> means(view.Columns());
+  std::vector<MeanLevel> means(view.Columns(), MeanLevel(slice.level));
   for (int row = rows.first; row < rows.End(); ++row) {
     for (int column = 0; column < view.Columns(); ++column) means[column].Include(view.Cell(column, row));
   }
