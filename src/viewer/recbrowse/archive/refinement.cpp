@@ -1,5 +1,7 @@
 #include "viewer/recbrowse/archive/refinement.h"
 
+#include <cmath>
+
 #include "platform/numbers.h"
 
 namespace qelora::recbrowse {
@@ -9,13 +11,16 @@ constexpr double kSmallShare = 0.3;
 constexpr double kLargeShare = 0.8;
 constexpr double kFewPoints = 10;
 
-void MoveStart(SignalDescriptor& request, double by_s) {
-  request.start_time = WholeSeconds(static_cast<double>(request.start_time) + by_s);
+/// Asks for `length_s` around a moment, counted from the start of `request`. That start is a whole second, so what is
+/// asked for begins up to a second earlier, and ends where it should.
+void AskAround(SignalDescriptor& request, double centre_s, double length_s) {
+  const double from_s = static_cast<double>(request.start_time) + centre_s - length_s / 2;
+  request.start_time = WholeSeconds(std::floor(from_s));
+  request.duration_s = length_s + (from_s - std::floor(from_s));
 }
 
-void Narrow(SignalDescriptor& request, double start_s, double span_s) {
+void Narrow(SignalDescriptor& request, double centre_s, double span_s) {
   constexpr double kWantedPoints = 3000;
-  constexpr double kMarginShare = 0.3;
   constexpr double kLengthInSpans = 1.6;
   double interval_s = request.PointInterval();
   if (interval_s * request.frq_hz >= 2) {
@@ -27,17 +32,14 @@ void Narrow(SignalDescriptor& request, double start_s, double span_s) {
     interval_s = 0;
   }
   request.aver_time_s = interval_s;
-  MoveStart(request, start_s);
-  MoveStart(request, -kMarginShare * span_s);
-  request.duration_s = kLengthInSpans * span_s;
+  AskAround(request, centre_s, kLengthInSpans * span_s);
 }
 
 void Widen(SignalDescriptor& request) {
   const double old_interval_s = request.PointInterval();
   if (!request.IsAveraged()) request.averaging |= static_cast<unsigned>(Averaging::kMax);
   request.aver_time_s = NiceDuration(2 * old_interval_s);
-  request.duration_s *= request.aver_time_s / old_interval_s;
-  MoveStart(request, -request.duration_s / 4);
+  AskAround(request, request.duration_s / 2, request.duration_s * request.aver_time_s / old_interval_s);
 }
 
 QString AveragingTimeText(double time_s) {
@@ -53,13 +55,14 @@ QString AveragingTimeText(double time_s) {
 SignalDescriptor RefineRequest(SignalDescriptor shown, const SignalDescriptor& channel, double from, double to) {
   const double share = to - from;
   const double span_s = share * shown.duration_s;
+  const double centre_s = (from + to) / 2 * shown.duration_s;
   const double interval_s = shown.PointInterval();
   if (shown.IsAveraged() && (share < kSmallShare || (span_s / interval_s < kFewPoints && share < kLargeShare))) {
-    Narrow(shown, from * shown.duration_s, span_s);
+    Narrow(shown, centre_s, span_s);
   } else if (share > kLargeShare && kFewPoints * interval_s < channel.duration_s) {
     Widen(shown);
   } else {
-    MoveStart(shown, ((from + to) / 2 - 0.5) * shown.duration_s);
+    AskAround(shown, centre_s, shown.duration_s);
   }
   return shown;
 }

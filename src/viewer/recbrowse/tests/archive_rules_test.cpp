@@ -71,8 +71,8 @@ TEST(ArchiveRefinement, NarrowsWidensOrMoves) {
     return testing::Pointwise(testing::DoubleNear(1e-6), expected);
   };
   EXPECT_THAT(refined(averaged, 0.5, 0.75), is({10'425, 400, 1, 0.08}));
-  EXPECT_THAT(refined(averaged, 0, 0.0625), is({9981, 100, 0, 0}));
-  EXPECT_THAT(refined(averaged, 0, 1), is({9666, 4000 / 3.0, 1, 1}));
+  EXPECT_THAT(refined(averaged, 0, 0.0625), is({9981, 100.25, 0, 0}));
+  EXPECT_THAT(refined(averaged, 0, 1), is({9833, 1333 + 2 / 3.0, 1, 1}));
   EXPECT_THAT(refined(raw, 0, 1), is({9500, 2000, 4, 0.02}));
   EXPECT_THAT(refined(raw, 0, 0.25), is({9625, 1000, 0, 0}));
   for (const auto& [count, nice] : {std::pair{7, 7}, {27, 25}, {1234, 1000}, {1500, 1500}, {1800, 2000}}) {
@@ -80,6 +80,26 @@ TEST(ArchiveRefinement, NarrowsWidensOrMoves) {
   }
   averaged.channel_name = "Ось";
   EXPECT_EQ(ImportTitle(averaged), "Ось Среднее за 750мс");
+}
+
+TEST(ArchiveRefinement, TheRequestCoversWhatIsSelected) {
+  for (const double duration_s : {0.8, 1.35, 60.0, 1000.0}) {
+    for (const double interval_s : {0.0, 0.005, 0.0995}) {
+      const SignalDescriptor shown{.start_time = 1'700'000'000,
+                                   .duration_s = duration_s,
+                                   .frq_hz = 1000,
+                                   .averaging = 1,
+                                   .aver_time_s = interval_s};
+      for (const auto& [from, to] :
+           {std::pair(0.0, 0.2), {0.0, 0.6}, {0.512, 0.52}, {0.45, 0.95}, {0.9, 1.0}, {0.0, 1.0}}) {
+        const SignalDescriptor request = RefineRequest(shown, {.duration_s = 1e6}, from, to);
+        const auto start_s = static_cast<double>(request.start_time - shown.start_time);
+        SCOPED_TRACE(testing::Message() << from << " to " << to << " of " << duration_s << " s, every " << interval_s);
+        EXPECT_LE(start_s, from * duration_s);
+        EXPECT_GE(start_s + request.duration_s, to * duration_s - 1e-6);
+      }
+    }
+  }
 }
 
 TEST(ArchiveRequest, TakesTypedIntervalsAndAtMostHalfAMillionPoints) {
