@@ -130,8 +130,8 @@ void ArchiveLink::OnSignalParameters(const ParamsReply& reply) {
   data_.focus = Focus();
   if (reply.count > 0) return FillSignalAxis(data_, shown_, static_cast<int>(reply.count));
   if (!marks_.start_s) return EndArchiveOperation("Не найдено данных, удовлетворяющих запросу", false);
-  // A flat curve lets the user move on from an empty stretch of the archive.
-  data_.ObtainColumn(kSignalColumn).values.Edit().resize(PointsIn(shown_.duration_s, shown_));
+  // Rows without a value let the user move on from an empty stretch of the archive.
+  data_.ObtainColumn(kSignalColumn).values.Edit().resize(PointsIn(shown_.duration_s, shown_), NAN);
 }
 
 void ArchiveLink::OnSamples(std::span<const float> block) {

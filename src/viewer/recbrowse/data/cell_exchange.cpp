@@ -117,9 +117,9 @@ std::vector<double> CopiedX(const QMimeData& clipboard, const ClipboardInfo& inf
   return x;
 }
 
-/// The curve `y` over `x`, which rises, at every X of the table.
+/// The curve `y` over `x`, which rises, at every X of the table; NaN outside its range.
 std::vector<float> Resample(std::span<const double> x, std::span<const float> y, const ResultData& data) {
-  std::vector<float> result(data.Length(kXColumn));
+  std::vector<float> result(data.Length(kXColumn), NAN);
   // The ends of equal axes must meet, though copied numbers have single precision and dates are rounded.
   constexpr double kDateSlackDays = 1e-10;
   const double slack = data.HasDates() ? kDateSlackDays : 0;
@@ -225,11 +225,11 @@ void PasteInterpolated(const QMimeData& clipboard, Cell corner, ResultData& data
   if (info.first_column_kind != KindOfX(data) || x.empty() || data.Length(kXColumn) == 0) return;
 
   const PastedLines lines(clipboard);
-  std::vector<std::vector<float>> curves(lines.FieldCount(), std::vector<float>(x.size()));
+  std::vector<std::vector<float>> curves(lines.FieldCount(), std::vector<float>(x.size(), NAN));
   for (int line = 0; line < std::min<qsizetype>(lines.Count(), std::ssize(x)); ++line) {
     const std::vector<QByteArrayView> fields = lines.Fields(line);
     for (int field = 0; field < std::min<int>(lines.FieldCount(), std::ssize(fields)); ++field) {
-      curves[field][line] = PastedNumber(fields[field]).value_or(0);
+      curves[field][line] = PastedNumber(fields[field]).value_or(NAN);
     }
   }
   // From the right, so that an X column that is a target changes last.

@@ -44,7 +44,7 @@ std::unique_ptr<QMimeData> CopyCells(const ResultData& data, CellBlock block, co
 /// Writes the lines of the text, but for leading headings, from the cell `corner` on. Missing columns are made.
 void PasteCells(const QMimeData& clipboard, Cell corner, ResultData& data);
 
-/// Resamples the copied columns onto this table's own X values or dates, with 0 outside the copied range. Of cells
+/// Resamples the copied columns onto this table's own X values or dates, with NaN outside the copied range. Of cells
 /// that did not come from a viewer it is a plain paste.
 void PasteInterpolated(const QMimeData& clipboard, Cell corner, ResultData& data);
 

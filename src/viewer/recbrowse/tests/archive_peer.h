@@ -8,13 +8,14 @@ namespace qelora::recbrowse {
 
 /// An archive server and proxy on port 1802 of one address. It prints a line for each request before it answers:
 /// the length, the server asked through it, and for data the name, start, duration, format bits and averaging time.
-/// A sample's value is its time from the start of its channel. The channel's name says how it is delivered.
+/// A sample's value is its time from the start of its channel. The channel's name says how it is delivered; "hole" has
+/// nothing for any other start than its own.
 inline constexpr char kArchivePeer[] = R"py(
 import socket, struct, sys, threading, time
 RECORD = struct.Struct('<200sq4d8f40sIId')
 START = 1700000000
 CHANNELS = {'год': (2000000, 1), 'split': (3, 1000), 'stall': (3, 1000), 'drop': (3, 1000), 'empty': (3, 1000),
-            'many': (3, 1000), 'long': (3, 1000), 'dense': (500, 1000), 'no rate': (3, 0)}
+            'many': (3, 1000), 'hole': (3, 1000), 'long': (3, 1000), 'dense': (500, 1000), 'no rate': (3, 0)}
 
 def record(name, start, duration, rate, bits=0x120, interval=0):
     return RECORD.pack(name.encode('cp1251'), start, duration, rate, 1, 0, *[1] * 8, b'g' * 40, bits, 0, interval)
@@ -31,7 +32,7 @@ def data(peer, request, label):
     name = name.rstrip(b'\0').decode('cp1251')
     print(label, name, start - START, '%g' % duration, hex(bits), '%g' % interval, flush=True)
     step = interval if bits >> 9 else 1 / rate
-    count = {'empty': 0, 'many': 10000001}.get(name, int(duration / step + 1e-6))
+    count = {'empty': 0, 'hole': 3000 * (start == START), 'many': 10000001}.get(name, int(duration / step + 1e-6))
     reply = message(0x30aaaa03, struct.pack('<qq', 0, count) + record(name, start, duration, rate, bits, interval))
     size = 100 if name == 'dense' else 1200
     values = [start - START + i * step for i in range(count if name != 'many' else 0)]

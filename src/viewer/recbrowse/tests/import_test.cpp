@@ -91,7 +91,7 @@ TEST_F(Import, BlocksArriveHoweverTheyAreCutAlsoThroughAProxyThatOutlivesARestar
   Restart();
   InDialog({}, [](QWidget& dialog) {
     EXPECT_EQ(test::TextOf(Control(dialog, "source")), "10.1.2.3<127.0.0.2");
-    EXPECT_EQ(Control<QComboBox>(dialog, "channel").count(), 8);
+    EXPECT_EQ(Control<QComboBox>(dialog, "channel").count(), 9);
   });
   EXPECT_EQ(list_request_, "28>10.1.2.3 list");
 }
@@ -162,6 +162,28 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
                              testing::HasSubstr("Ошибка: WSAECONNREFUSED: ")));
   EXPECT_EQ(Data().Length(1), 1000);
   EXPECT_FALSE(Command("undo").isEnabled());
+}
+
+TEST_F(Import, AStretchWithoutDataHasNoValuesButCanBeRefinedAndLeft) {
+  if (!IsInOwnNetwork()) return;
+  ImportRaw("hole", "127.0.0.2");
+  ASSERT_TRUE(WaitForTransfer());
+  EXPECT_EQ(peer_->ReadLine(), "352 hole 0 3 0x120 0");
+  const auto refine = [&](double from_s, double span_s) {
+    Chart().SetMathdx(span_s);
+    Chart().SetMathlx(from_s);
+    Command("refine").trigger();
+    EXPECT_TRUE(WaitForTransfer());
+    EXPECT_EQ(peer_->ReadLine(), "12 probe");
+  };
+  refine(0, 0.999);
+  EXPECT_EQ(peer_->ReadLine(), "352 hole -1 3 0x120 0");
+  EXPECT_THAT(Values(1), testing::AllOf(testing::SizeIs(3000), testing::Each(testing::IsNan())));
+  refine(0.5, 0.499);
+  EXPECT_EQ(peer_->ReadLine(), "352 hole -2 3.25 0x120 0") << "-1.75 to 1.25 s";
+  Command("undo").trigger();
+  ASSERT_TRUE(WaitForTransfer());
+  EXPECT_EQ(Values(1).at(2999), 2.999f);
 }
 
 TEST_F(Import, AServerThatDoesNotAnswerIsToldAsAFailure) {

@@ -326,7 +326,7 @@ source = np.arange(10, 110, 2); target = np.arange(0, 120, 5); values = np.round
 for kind, text in (('numbers', str), ('dates', lambda s: '2011/03/05  14:%02d:%02d' % divmod(s, 60))):
     open(sys.argv[1] + kind + '_from.dtu', 'w').writelines('%s\t%f\n' % (text(x), y) for x, y in zip(source, values))
     open(sys.argv[1] + kind + '_to.dtu', 'w').writelines('%s\t7\n' % text(x) for x in target)
-print(*np.interp(target, source, values, 0, 0)))",
+print(*np.interp(target, source, values, np.nan, np.nan)))",
                                                            {test::ScratchPath("")});
   for (const QString kind : {"numbers", "dates"}) {
     // Alone, and together with the X column, which lands on a column that must stay.
@@ -338,7 +338,8 @@ print(*np.interp(target, source, values, 0, 0)))",
       ChooseAt(Grid(), {-3, 1}, "Копировать");
       Open(test::ScratchPath(kind + "_to.dtu"));
       ChooseAt(Grid(), {0, first_column == 0 ? 1 : 3}, "Линейной");
-      EXPECT_THAT(Values(first_column == 0 ? 2 : 3), testing::Pointwise(testing::DoubleNear(1e-6), expected));
+      EXPECT_THAT(Values(first_column == 0 ? 2 : 3),
+                  testing::Pointwise(testing::NanSensitiveDoubleNear(1e-6), expected));
       EXPECT_THAT(Values(1), testing::AllOf(testing::SizeIs(24), testing::Each(7)));
     }
   }
@@ -351,6 +352,16 @@ TEST_F(Pages, DatesWithAndWithoutMillisecondsMeetInAnInterpolatedPaste) {
   Open(Table("plain.dtu", "2011/03/05  14:07:09\t0\n2011/03/05  14:07:10\t0\n2011/03/05  14:07:11\t0\n"));
   ChooseAt(Grid(), {0, 2}, "Линейной");
   EXPECT_THAT(Values(2), testing::Pointwise(testing::FloatNear(1e-3f), {10.f, 20.f, 30.f}));
+}
+
+TEST_F(Pages, AnInterpolatedPasteHasNoValueWhereTheCopiedCurveHasNone) {
+  Open(Table("ended.dtu", "0\t5\n1\t7\n2\n3\n"));
+  ClickCell(Grid(), {-3, 0});
+  ClickCell(Grid(), {-3, 1}, Qt::ShiftModifier);
+  ChooseAt(Grid(), {-3, 1}, "Копировать");
+  Open(Table("finer.dtu", "0.5\n1\n1.5\n2\n"));
+  ChooseAt(Grid(), {0, 1}, "Линейной");
+  EXPECT_THAT(Values(2), testing::Pointwise(testing::NanSensitiveFloatEq(), {6.f, 7.f, NAN, NAN}));
 }
 
 TEST_F(Pages, InfiniteResultsAreDrawnAndSurviveSaving) {
