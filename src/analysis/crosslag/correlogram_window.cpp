@@ -59,10 +59,6 @@ void CorrelogramWindow::OnStart() {
   if (!IsFlat()) view().Clear();
 }
 
-void CorrelogramWindow::OnEnter() {
-  IsFlat() ? Close() : ApplyInterval();
-}
-
 void CorrelogramWindow::Retitle() {
   const auto& [first, second] = measured_.channels;
   setWindowTitle((IsFlat() ? "Коррелограмма - " : "3D-коррелограмма - ") + first.Title() + " * " + second.Title());

@@ -21,7 +21,6 @@ class CorrelogramWindow : public analysis::HistoryWindow {
   QStringList Comments() const override;
   void OnOpening() override;
   void OnStart() override;
-  void OnEnter() override;
 
   void Retitle();
   void TakeAxisFromMainChart();

@@ -52,6 +52,10 @@ void HistoryWindow::StartHistory(int columns, double row_step_s) {
   interval_->ShowValue(view_->Rows() * row_step_s, "%.1f");
 }
 
+void HistoryWindow::OnEnter() {
+  if (interval_->isModified()) ApplyInterval();
+}
+
 void HistoryWindow::ApplyInterval() {
   constexpr double kShortestSeconds = 1;
   constexpr double kFewestRows = 10;

@@ -36,14 +36,15 @@ class HistoryWindow : public FloatingWindow {
 
   /// Empties the history. It keeps the number of rows that the user has asked for, at first 100.
   void StartHistory(int columns, double row_step_s);
-  /// What the button "Применить" does.
-  void ApplyInterval();
   void OnClosed() override;
 
   activex::SpectrogramView& view() const { return *view_; }
   bool IsFlat() const { return form_ == SpectrogramForm::kFlat; }
 
  private:
+  /// Applies an interval that was typed. Without one the history stays.
+  void OnEnter() override;
+  void ApplyInterval();
   bool Write(const QString& path) const;
 
   const SpectrogramForm form_;

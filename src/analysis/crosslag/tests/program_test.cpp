@@ -260,14 +260,18 @@ for path in sys.argv[1:3]:
               testing::ElementsAre(1, DoubleNear(1e6, 0.03e6), testing::AllOf(testing::Gt(0), Lt(0.1e6)), 10, Lt(1e-6),
                                    10, Lt(1e-6)));
 
+  QTest::keyClick(&flat, Qt::Key_Return);
+  EXPECT_TRUE(dialog.settings().correlogram) << "Enter closes no window";
+  EXPECT_FALSE(rows.Row(rows.Rows() - 5).empty()) << "nor does it empty one";
+  Type(Control(flat, "interval"), "120");
+  EXPECT_EQ(rows.Rows(), 120);
+
   Click(Control(dialog, "start"));
   EXPECT_EQ(TextOf(Control(dialog, "elapsed")), "");
   dialog.Edit([](Settings& settings) { settings.length = kLongestBlock; });
   Type(Control(relief, "interval"), "1,5");
   EXPECT_EQ(TextOf(Control(relief, "interval")), "10.0");
   EXPECT_EQ(TextOf(Control(flat, "interval")), "38.0") << "as many rows as ten million cells allow";
-  QTest::keyClick(&flat, Qt::Key_Return);
-  EXPECT_FALSE(dialog.settings().correlogram);
 }
 
 TEST(Crosslag, EnterSavesTheSettings) {
