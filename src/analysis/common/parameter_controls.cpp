@@ -171,6 +171,7 @@ NumberBox::NumberBox(const char* name) {
   setInsertPolicy(NoInsert);
   setCompleter(nullptr);
   lineEdit()->setMaxLength(kMostCharacters);
+  activex::ExpectEntry(lineEdit());
 }
 
 std::optional<double> NumberBox::Number() const {

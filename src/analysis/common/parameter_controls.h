@@ -85,7 +85,7 @@ class NumberBox : public QComboBox {
  protected:
   explicit NumberBox(const char* name);
 
-  /// Empty for a text that is no number, which then changes nothing.
+  /// Empty for a text that is no number, which changes nothing. The user is told.
   std::optional<double> Number() const;
   /// The user has moved on to another control, and not just opened the list or turned to another window.
   virtual void OnLeft() = 0;

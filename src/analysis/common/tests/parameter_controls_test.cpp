@@ -1,10 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <QDialog>
 #include <QFocusEvent>
 #include <QMessageBox>
+#include <QVBoxLayout>
 
 #include "analysis/common/resolution_box.h"
+#include "frame/entry_guard.h"
 #include "support/typed_numbers.h"
+#include "support/wait.h"
 
 namespace qelora::analysis {
 namespace {
@@ -85,6 +89,28 @@ TEST(AveragingTimeBox, TellsOfATimeOutsideItsLimits) {
     EXPECT_EQ(box.currentText(), shown);
     const auto* warning = box.findChild<QMessageBox*>();
     EXPECT_EQ(warning ? warning->text() : "", message);
+  }
+}
+
+TEST(NumberBox, ATextThatIsNoNumberIsRefusedAloud) {
+  QDialog dialog;
+  auto* resolution = new ResolutionBox;
+  resolution->Offer(kFast, 25'000, 4096);
+  auto* page = new QVBoxLayout(&dialog);
+  for (NumberBox* box : std::initializer_list<NumberBox*>{resolution, new AveragingTimeBox(1, 0.01, 100)}) {
+    page->addWidget(box);
+    dialog.show();
+    dialog.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    const QString before = box->currentText();
+    test::Retype(*box, "2,5 s");
+    EXPECT_TRUE(frame::RefuseEntry());
+    EXPECT_EQ(box->currentText(), before);
+    ASSERT_TRUE(test::WaitFor([&] { return dialog.findChild<QMessageBox*>(); }));
+    auto* message = dialog.findChild<QMessageBox*>();
+    EXPECT_EQ(message->text(), "Недопустимое значение: 2,5 s\nОсталось прежнее.");
+    ASSERT_TRUE(test::WaitFor([&] { return message->isVisible(); }));
+    delete message;
   }
 }
 
