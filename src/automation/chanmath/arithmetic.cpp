@@ -10,9 +10,8 @@ Levels UnscaledLevels(Operation operation, Levels a, Levels b) {
   using enum Operation;
   switch (operation) {
     case kAdd:
-      break;
     case kSubtract:
-      return {a.maximum + b.maximum, std::abs(a.minimal - b.minimal)};
+      break;
     case kMultiply:
       return {a.maximum * b.maximum, a.minimal * b.minimal};
     case kDivide:

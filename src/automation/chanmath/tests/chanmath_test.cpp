@@ -32,7 +32,7 @@ TEST(Formula, EachOperationGivesItsValueAndLevelsAndKeepsGaps) {
   const struct {
     Operation operation;
     float value, maximum, minimal;
-  } cases[] = {{kAdd, 7, 70, 0.7},          {kSubtract, 1, 70, 0.1}, {kMultiply, 12, 1200, 0.12},
+  } cases[] = {{kAdd, 7, 70, 0.7},          {kSubtract, 1, 70, 0.7}, {kMultiply, 12, 1200, 0.12},
                {kDivide, 0.75, 75, 0.0075}, {kMaximum, 4, 40, 0.3},  {kMinimum, 3, 40, 0.3},
                {kMean, 3.5, 35, 0.35},      {kModulus, 5, 50, 0.5},  {kGeometricMean, 3.4641, 34.641, 0.34641}};
   for (const auto& [operation, value, maximum, minimal] : cases) {
