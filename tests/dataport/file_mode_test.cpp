@@ -24,7 +24,8 @@ TEST(FileMode, FactsComeFromTheHeadersOfThePlayedFiles) {
   test::WriteFile(folder + "sig0001.anp",
                   "wing\nFRQ 500\nFORMAT f2\nCONVERT g\nSENSE 0.25\nAMPL 4\nREFER 2\nMAXLEVEL 10\nABSVOLT 1e-8\n"
                   "TypeAdc 18\nSerial 3\n");
-  test::WriteFile(folder + "sig0002.anp", "sum\nFRQ 50\nTypeAdc -1\n");
+  // writer's mark of a published channel.
+  test::WriteFile(folder + "sig0002.anp", "sum\nFRQ 50\nFORMAT f2\nMAXLEVEL 10\nABSVOLT 1e-8\nTypeAdc -5\n");
   for (const char* name : {"sig0001.ana", "sig0002.ana"}) test::WriteFile(folder + name, QByteArray(4000, 0));
   server::ServerInfoS& info = client.PointAllInfo();
   ASSERT_TRUE(platform::WritePathField(info.ReaderFolder, folder));
@@ -38,10 +39,13 @@ TEST(FileMode, FactsComeFromTheHeadersOfThePlayedFiles) {
   EXPECT_THAT((std::array{client.Frequency(0), client.Sense(0), client.GetAmplify(0), client.Reference(0),
                           client.MaxLevel(0), client.MinLevel(0)}),
               testing::ElementsAre(500, 0.25, 4, 2, 10, testing::FloatEq(1e-5f)));
+  EXPECT_FLOAT_EQ(client.MinLevel(1), 1e-8f);
 
   test::Publisher publisher("derived", 20);
   const int channel = client.WaitForChannel("derived");
   EXPECT_EQ(client.Frequency(channel), 20);
+  ASSERT_EQ(publisher.VrtChnInfo(0, "derived", "мм/с", 20, 1e5f, 1e-5f, 1), 0);
+  EXPECT_FLOAT_EQ(client.MinLevel(channel), 1e-5f);
   EXPECT_THAT(client.ReadAt(channel, publisher.Append(std::vector{1.0f, 2.0f}), 2), testing::ElementsAre(1, 2));
 }
 

@@ -120,10 +120,11 @@ float CDataportCtrl::MaxLevel(int channel) const {
 }
 
 float CDataportCtrl::MinLevel(int channel) const {
-  return FactOrCode(parts_->connection, channel, [this](ChannelView view) {
+  return FactOrCode(parts_->connection, channel, [](ChannelView view) {
     float step = view.entry().Gain;
-    const bool is_limited = view.IsLive() || server::ListsRecord(PointAllInfo());
-    if (is_limited && FullScale(view) / step > kMostStepsInFullScale) step = FullScale(view) / kMostStepsInFullScale;
+    // A converter's noise hides the finest steps. What a publisher declares holds, also where it was recorded.
+    const bool is_input = view.IsLive() || (view.IsPlayed() && view.file().device_type != InfoCode::kNotModuleChannel);
+    if (is_input && FullScale(view) / step > kMostStepsInFullScale) step = FullScale(view) / kMostStepsInFullScale;
     return std::isfinite(step) ? LevelOrUnset(step) : kUnknownStep;
   });
 }
