@@ -70,11 +70,11 @@ void Chain::Process(std::span<double> samples) {
   passes_.FilterInPlace(samples);
   derivative_.FilterInPlace(samples);
   integrator_.FilterInPlace(samples);
+  weighting_.FilterInPlace(samples);
   if (envelope_.ready() && envelope_.enabled()) {
     for (double& sample : samples) sample *= sample;
     envelope_.FilterInPlace(samples);
   }
-  weighting_.FilterInPlace(samples);
   octave_.FilterInPlace(samples);
 }
 
@@ -87,9 +87,9 @@ void Chain::ProcessSettled(std::span<double> samples) {
 }
 
 void Chain::BeginAt(double level) {
-  level = integrator_.BeginAt(derivative_.BeginAt(passes_.BeginAt(level)));
+  level = weighting_.BeginAt(integrator_.BeginAt(derivative_.BeginAt(passes_.BeginAt(level))));
   if (envelope_.ready() && envelope_.enabled()) level = envelope_.BeginAt(level * level);
-  octave_.BeginAt(weighting_.BeginAt(level));
+  octave_.BeginAt(level);
 }
 
 std::size_t Chain::Memory() const {

@@ -21,7 +21,7 @@ struct Design {
   UnitClass unit_class = UnitClass::kPlain;
 };
 
-/// The filters of one channel, in this order: the passes, differentiation or integration, the envelope, the weighting
+/// The filters of one channel, in this order: the passes, differentiation or integration, the weighting, the envelope
 /// and the octave band. A stage that cannot be designed at the rate is left out.
 class Chain {
  public:

@@ -32,10 +32,10 @@ QStringList DescribeStages(const Stages& stages) {
   }
   const int integrations = static_cast<int>(stages.mode) - static_cast<int>(Mode::kLinear);
   if (integrations != 0) parts << (integrations < 0 ? "Диф." : "Инт.") + QString::number(std::abs(integrations));
-  if (stages.envelope_on) parts << with_value(kEnvelopeName, stages.envelope_time_s * 1000);
   if (stages.weighting_on) {
     parts << QString("Част. корр.(%1)").arg(WeightingNames().value(static_cast<int>(stages.weighting_kind)));
   }
+  if (stages.envelope_on) parts << with_value(kEnvelopeName, stages.envelope_time_s * 1000);
   if (stages.octave_on) {
     const char* name = stages.octave_fraction == dsp::OctaveFraction::kOctave ? "Окт." : "Третьокт.";
     parts << QString("%1(%2)").arg(name, FormatTrimmed(stages.octave_centre_hz));

@@ -79,6 +79,16 @@ TEST(Response, ShowsWhatEachKindOfStageDoes) {
   EXPECT_LT(MeasureResponse(kStop, 32'768)[1000], -25);
 }
 
+TEST(Chain, TheEnvelopeIsThatOfTheWeightedSignal) {
+  Chain chain({{.envelope_on = 1, .envelope_time_s = 0.1, .weighting_on = 1, .weighting_kind = dsp::WeightingKind::kA},
+               25'000});
+  std::vector<double> tone(50'000);
+  for (std::size_t i = 0; i < tone.size(); ++i) tone[i] = 1000 * std::sin(2 * std::numbers::pi * i / 25);
+  chain.Process(tone);
+  // A leaves 1 kHz as it is.
+  EXPECT_NEAR(tone.back(), 707.1, 1);
+}
+
 TEST(Chain, LeavesNothingOfABreakInTheSignal) {
   constexpr Stages kPass{.low_pass_on = 1, .low_pass_hz = 2000, .high_pass_on = 1, .high_pass_hz = 500};
   constexpr Stages kStop{.low_pass_on = 1, .low_pass_hz = 500, .high_pass_on = 1, .high_pass_hz = 2000};

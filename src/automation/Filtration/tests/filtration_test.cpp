@@ -94,9 +94,11 @@ TEST_F(Filtration, ALowPassHasItsSlopeInTheChannelAndInThePreview) {
   EXPECT_EQ(window.settings().filters[0].channel, k2000Hz) << "its own output is refused";
 }
 
-TEST_F(Filtration, IntegratesASensorAndTakesAnEnvelopeForAUnitHost) {
+TEST_F(Filtration, IntegratesASensorAndTakesAWeightedEnvelopeForAUnitHost) {
   HostedProgram program("Filtration");
-  for (const auto& [code, value] : {std::pair(0, 2), {10, kSensor}, {11, 3}, {12, 1}, {13, 10}, {26, 1}, {27, 100}}) {
+  const int weighting = static_cast<int>(dsp::WeightingKind::kA);  // It leaves 1 kHz as it is.
+  for (const auto& [code, value] :
+       {std::pair(0, 2), {10, kSensor}, {11, 3}, {12, 1}, {13, 10}, {26, 1}, {27, 100}, {1020, 1}, {1021, weighting}}) {
     program.SetParam(code, value);
   }
   program.SetText(29, "Envelope");
