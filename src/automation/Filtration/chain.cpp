@@ -1,6 +1,7 @@
 #include "automation/Filtration/chain.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <limits>
 #include <memory>
@@ -8,6 +9,7 @@
 
 #include "dsp/convert.h"
 #include "dsp/fft.h"
+#include "dsp/iir/sections.h"
 #include "dsp/power.h"
 
 namespace qelora::filtration {
@@ -20,17 +22,27 @@ Chain::Chain(const Design& design) : design_(design) {
   bind_rate(passes_, derivative_, integrator_, envelope_, weighting_, octave_);
   if (IsSlow(design_.rate_hz)) return;
 
-  const double low_pass_hz = stages.low_pass_on ? stages.low_pass_hz : 0;
-  const double high_pass_hz = stages.high_pass_on ? stages.high_pass_hz : 0;
-  if (stages.IsBandPass()) {
-    passes_.SetBand(high_pass_hz, low_pass_hz, FilterType::kBandPass);
-  } else {
-    passes_.SetBand(low_pass_hz, high_pass_hz, FilterType::kBandStop);
-  }
+  DesignPasses();
   DesignCalculus();
   if (stages.envelope_on) envelope_.SetTimeConstant(stages.envelope_time_s);
   if (stages.weighting_on) weighting_.SetKind(stages.weighting_kind);
   if (stages.octave_on) octave_.SetFraction(stages.octave_fraction, stages.octave_centre_hz);
+}
+
+void Chain::DesignPasses() {
+  const Stages& stages = design_.stages;
+  const double low_pass_hz = stages.low_pass_on ? stages.low_pass_hz : 0;
+  const double high_pass_hz = stages.high_pass_on ? stages.high_pass_hz : 0;
+  if (!stages.IsBandPass()) {
+    passes_.SetBand(low_pass_hz, high_pass_hz, FilterType::kBandStop);
+    return;
+  }
+  passes_.SetBand(high_pass_hz, low_pass_hz, FilterType::kBandPass);
+  if (LowPassOrder() == 0 || HighPassOrder() == 0) return;
+  // In a narrow band each pass also lowers the centre, which is to come through as it is.
+  const auto warped = [this](const auto& pass) { return dsp::Prewarp(pass.frequency() / design_.rate_hz); };
+  const double ratio = std::sqrt(warped(passes_.high_pass()) / warped(passes_.low_pass()));
+  passes_gain_ = std::hypot(1, std::pow(ratio, LowPassOrder())) * std::hypot(1, std::pow(ratio, HighPassOrder()));
 }
 
 void Chain::DesignCalculus() {
@@ -57,17 +69,23 @@ Stages Chain::RunningStages() const {
   return running;
 }
 
+int Chain::OrderOf(const dsp::CIirFiltrInternalDouble& pass) const {
+  if (!passes_.ready() || !pass.ready()) return 0;
+  return passes_.stop_order() > 0 ? passes_.stop_order() : pass.order();
+}
+
 int Chain::LowPassOrder() const {
-  return passes_.ready() && passes_.low_pass().ready() ? passes_.low_pass().order() : 0;
+  return OrderOf(passes_.low_pass());
 }
 
 int Chain::HighPassOrder() const {
-  return passes_.ready() && passes_.high_pass().ready() ? passes_.high_pass().order() : 0;
+  return OrderOf(passes_.high_pass());
 }
 
 void Chain::Process(std::span<double> samples) {
   // A filter that is not ready leaves the samples alone.
   passes_.FilterInPlace(samples);
+  for (double& sample : samples) sample *= passes_gain_;
   derivative_.FilterInPlace(samples);
   integrator_.FilterInPlace(samples);
   weighting_.FilterInPlace(samples);

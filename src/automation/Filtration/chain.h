@@ -46,7 +46,9 @@ class Chain {
   void Restart() { has_break_ = true; }
 
  private:
+  void DesignPasses();
   void DesignCalculus();
+  int OrderOf(const dsp::CIirFiltrInternalDouble& pass) const;
   void BeginAt(double level);
   /// For how many samples the chain shows a break.
   std::size_t Memory() const;
@@ -54,6 +56,7 @@ class Chain {
   const Design design_;
   /// With one edge it is a single pass.
   dsp::CIirFiltrBandDouble passes_;
+  double passes_gain_ = 1;
   dsp::CIirFiltrSimpleDouble derivative_;
   dsp::CIirFiltrSmartIntDouble integrator_;
   dsp::CIirFiltrEnvelopeDouble envelope_;

@@ -6,8 +6,8 @@
 
 namespace qelora::dsp {
 
-/// A band-pass (a Butterworth high-pass, then a low-pass) or a band-stop (the sum of the two).
-/// It is used as filter.h describes.
+/// A band-pass (a Butterworth high-pass, then a low-pass) or a Butterworth band-stop, through which
+/// nothing comes at the geometric mean of its edges. It is used as filter.h describes.
 template <typename Sample>
 class BasicBandFilter {
  public:
@@ -32,16 +32,19 @@ class BasicBandFilter {
   bool ready() const { return ready_; }
   FilterType type() const { return type_; }
 
-  /// The sections tell the edges in use. One that is switched off is not ready.
+  /// The sections tell the edges in use. One that is switched off is not ready. Both edges of a
+  /// band-stop have slopes of `stop_order`, which is 0 without two edges.
   const BasicButterworthFilter<Sample>& high_pass() const { return high_pass_; }
   const BasicButterworthFilter<Sample>& low_pass() const { return low_pass_; }
+  int stop_order() const { return static_cast<int>(stop_.size()); }
 
  private:
-  bool AddsBothSections() const { return type_ == FilterType::kBandStop && high_pass_.ready() && low_pass_.ready(); }
-  void AddBothSections(std::span<Sample> samples);
+  void DesignStop();
 
+  const Sample* rate_hz_ = nullptr;
   BasicButterworthFilter<Sample> high_pass_;
   BasicButterworthFilter<Sample> low_pass_;
+  Cascade stop_;  ///< Takes the place of both sections.
   FilterType type_ = FilterType::kBandPass;
   bool ready_ = false;
 };

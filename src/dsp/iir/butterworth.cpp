@@ -31,13 +31,6 @@ struct Limits<float> {
 /// At low rates the lowest cut-off is this, divided by the rate.
 constexpr double kLowRateCutoffFactor = 1.0 / 30;
 
-template <typename Sample>
-int AutomaticOrder(Sample corner) {
-  const Sample distance = std::min(corner, Sample{0.5} - corner);
-  const auto steps = std::ranges::count_if(Limits<Sample>::kOrderSteps, [=](Sample step) { return distance > step; });
-  return 2 + 2 * static_cast<int>(steps);
-}
-
 }  // namespace
 
 template <typename Sample>
@@ -45,6 +38,12 @@ bool BasicButterworthFilter<Sample>::Create(FilterType type, Sample cutoff_hz) {
   if (type != FilterType::kLowPass && type != FilterType::kHighPass) return this->Refuse();
   frequency_ = cutoff_hz;
   return this->DesignAs(type);
+}
+
+template <typename Sample>
+int BasicButterworthFilter<Sample>::AutomaticOrder(Sample distance) {
+  const auto steps = std::ranges::count_if(Limits<Sample>::kOrderSteps, [=](Sample step) { return distance > step; });
+  return 2 + 2 * static_cast<int>(steps);
 }
 
 template <typename Sample>
@@ -60,7 +59,7 @@ template <typename Sample>
 std::vector<Biquad> BasicButterworthFilter<Sample>::DesignSections() {
   frequency_ = frequency_ > 0 ? ClampFrequency(frequency_) : 0;
   const Sample corner = frequency_ / this->rate();
-  order_ = auto_order_ ? AutomaticOrder(corner) : 2;
+  order_ = auto_order_ ? AutomaticOrder(std::min(corner, Sample{0.5} - corner)) : 2;
   if (!IsRealisable(corner)) return {};
 
   const auto section = this->type() == FilterType::kLowPass ? LowPassSection : HighPassSection;

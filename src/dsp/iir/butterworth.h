@@ -22,6 +22,9 @@ class BasicButterworthFilter final : public BasicIirFilter<Sample> {
   Sample frequency() const { return frequency_; }
   int order() const { return order_; }
 
+  /// The order for corners that lie so far from each other and from both ends of the range, as a share of the rate.
+  static int AutomaticOrder(Sample distance);
+
   /// Without automatic order, later designs are of second order.
   void set_auto_order(bool automatic) { auto_order_ = automatic; }
 

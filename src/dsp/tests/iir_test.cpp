@@ -112,7 +112,8 @@ orders = {0.1: 2, 10: 4, 1000: 6, 2000: 8, 5000: 10, 12000: 12, 24000: 8, 24999.
 def run(kind, hz, x=x): return sosfilt(butter(orders[hz], hz, kind, fs=50000, output='sos'), x)
 results += [run(kind, hz) for kind in ('low', 'high') for hz in orders]
 results += [run('low', 5000, run('high', 1000)), run('low', 5000), run('high', 1000), x]
-results += [run('low', 1000) + run('high', 5000), run('high', 5000), run('low', 1000), x])"),
+stop = sosfilt(butter(6, [1000, 5000], 'stop', fs=50000, output='sos'), x)
+results += [stop, run('high', 5000), run('low', 1000), x])"),
                       1e-9));
 }
 

@@ -58,6 +58,8 @@ TEST(UnitRules, TurnTheSourcesUnitReferenceAndLevelsIntoTheProducts) {
 TEST(Response, ShowsWhatEachKindOfStageDoes) {
   constexpr Stages kPass{.low_pass_on = 1, .low_pass_hz = 2000, .high_pass_on = 1, .high_pass_hz = 500};
   constexpr Stages kStop{.low_pass_on = 1, .low_pass_hz = 500, .high_pass_on = 1, .high_pass_hz = 2000};
+  constexpr Stages kNarrowPass{.low_pass_on = 1, .low_pass_hz = 55, .high_pass_on = 1, .high_pass_hz = 45};
+  constexpr Stages kNarrowStop{.low_pass_on = 1, .low_pass_hz = 45, .high_pass_on = 1, .high_pass_hz = 55};
   const double omega_db = 20 * std::log10(2 * std::numbers::pi * 100);
   const struct {
     Stages stages;
@@ -69,6 +71,12 @@ TEST(Response, ShowsWhatEachKindOfStageDoes) {
                {kPass, 16'000, -140},
                {kStop, 100, 0},
                {kStop, 8000, 0},
+               {kStop, 500, -3.01},
+               {kStop, 2000, -3.01},
+               {kNarrowPass, 50, 0},
+               {kNarrowStop, 45, -3.01},
+               {kNarrowStop, 55, -3.01},
+               {kNarrowStop, 60, -0.03},
                {{.high_pass_on = 1}, 1000, -3.01},
                {{.high_pass_on = 1}, 8000, 0},
                {{.mode = Mode::kDifferentiation}, 100, omega_db},
@@ -76,7 +84,8 @@ TEST(Response, ShowsWhatEachKindOfStageDoes) {
                {{.envelope_on = 1, .envelope_time_s = 0}, 1000, 0}};
   // At this rate a point is a hertz.
   for (const auto& [stages, hz, db] : cases) EXPECT_NEAR(MeasureResponse(stages, 32'768)[hz], db, 0.05) << hz;
-  EXPECT_LT(MeasureResponse(kStop, 32'768)[1000], -25);
+  EXPECT_LT(MeasureResponse(kStop, 32'768)[1000], -100);
+  EXPECT_LT(MeasureResponse(kNarrowStop, 32'768)[50], -40);
 }
 
 TEST(Chain, TheEnvelopeIsThatOfTheWeightedSignal) {
@@ -90,6 +99,7 @@ TEST(Chain, TheEnvelopeIsThatOfTheWeightedSignal) {
 }
 
 TEST(Chain, LeavesNothingOfABreakInTheSignal) {
+  constexpr Stages kNarrowStop{.low_pass_on = 1, .low_pass_hz = 49, .high_pass_on = 1, .high_pass_hz = 51};
   constexpr Stages kPass{.low_pass_on = 1, .low_pass_hz = 2000, .high_pass_on = 1, .high_pass_hz = 500};
   constexpr Stages kStop{.low_pass_on = 1, .low_pass_hz = 500, .high_pass_on = 1, .high_pass_hz = 2000};
   const struct {
@@ -103,6 +113,7 @@ TEST(Chain, LeavesNothingOfABreakInTheSignal) {
       {"high-pass", {.high_pass_on = 1, .high_pass_hz = 5}, 80, 0.4},
       {"band-pass", kPass, 1000, 0.01},
       {"band-stop", kStop, 80, 0.02},
+      {"narrow band-stop", kNarrowStop, 80, 1.5},
       {"difference", {.mode = Mode::kDoubleDifferentiation}, 80, 0.001},
       {"integral", {.mode = Mode::kIntegration}, 159, 11},
       {"integral above 10 Hz", {.mode = Mode::kDoubleIntegration, .high_pass_on = 1, .high_pass_hz = 10}, 80, 1},

@@ -116,8 +116,9 @@ TEST_F(Filtration, BandWeightingAndThirdOctaveAgreeWithScipy) {
   const double expected_db = PythonNumbers(R"(
 import numpy as np, scipy.signal as s
 fs, f = 25000, 2000
-gain = lambda sos: abs(s.sosfreqz(sos, [f], fs=fs)[1][0])
-band = gain(s.butter(8, 1100, 'high', fs=fs, output='sos')) * gain(s.butter(10, 2100, fs=fs, output='sos'))
+gain = lambda sos, f=f: abs(s.sosfreqz(sos, [f], fs=fs)[1][0])
+passes = np.vstack([s.butter(8, 1100, 'high', fs=fs, output='sos'), s.butter(10, 2100, fs=fs, output='sos')])
+band = gain(passes) / gain(passes, np.sqrt(1100 * 2100))
 third = np.prod([gain(s.ellip(8, 0.1, 80, f * 2 ** (k / 6), kind, fs=fs, output='sos'))
                  for k, kind in ((1, 'low'), (-1, 'high'))])
 poles = -2 * np.pi * np.array([20.6, 20.6, 107.7, 737.9, 12194, 12194])
