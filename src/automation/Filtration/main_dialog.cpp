@@ -64,8 +64,9 @@ void MainDialog::LayOut() {
 void MainDialog::ConnectTable() {
   connect(table_, &CFilterTable::currentCellChanged, this, &MainDialog::ShowSelected);
   connect(table_, &CFilterTable::CopyAsked, this, [this] { copied_ = settings().filters[table_->currentRow()]; });
-  connect(table_, &CFilterTable::PasteAsked, this,
-          [this] { EditSelected([this](FilterRecord& record) { record = copied_; }); });
+  connect(table_, &CFilterTable::PasteAsked, this, [this] {
+    if (copied_) EditSelected([this](FilterRecord& record) { record = *copied_; });
+  });
   connect(table_, &CFilterTable::DeleteAsked, this, [this] { DeleteSelected(); });
   connect(table_, &CFilterTable::SortAsked, this, [this](bool descending) {
     const std::vector<int> order = OrderByName(CollectedSettings(), descending);

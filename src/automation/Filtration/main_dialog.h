@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QTimer>
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -54,7 +55,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QTimer level_timer_;
   QTimer rescan_timer_;
 
-  FilterRecord copied_;
+  std::optional<FilterRecord> copied_;
   std::array<frame::AwaitedChannel, kMostFilters> sources_;
   int published_ = 0;
   /// For each filter, what the journal was last told of its stages that do not run.

@@ -348,6 +348,8 @@ TEST_F(Filtration, KeysSearchAndSortingMoveNamesAndSignalsWithTheRows) {
   QTest::keyClick(&table, Qt::Key_Delete);
   expect_rows({"a3", "d2"});
   EXPECT_EQ(name_elsewhere(), "");
+  QTest::keyClick(&table, Qt::Key_V, Qt::ControlModifier);
+  expect_rows({"a3", "d2"});
   QTest::keyClick(&table, Qt::Key_C, Qt::ControlModifier);
   QTest::keyClick(&table, Qt::Key_Up);
   QTest::keyClick(&table, Qt::Key_V, Qt::ControlModifier);
