@@ -105,6 +105,11 @@ TEST_F(Netfetch, AChannelKeepsItsOwnPastWhenItsNamesakeLeavesOrChangesPlaces) {
   }
   EXPECT_EQ(client_->QuanChan(), 2);
   EXPECT_EQ(client_->FindChannelById(14), 0);
+
+  peer_.Run("s.send(description(['renamed', 'x']) + status([14, 13]) + ids(14, 13, end=3))");
+  const int renamed = client_->WaitForChannel("renamed");
+  ASSERT_TRUE(WaitFor([&] { return client_->CurrentTime(renamed) == 3; }));
+  EXPECT_THAT(client_->ReadAt(renamed, 3, 3 * kRateHz), testing::Each(14));
 }
 
 TEST_F(Netfetch, AHostileSenderHoldsUpNeitherTheWindowNorTheOthers) {

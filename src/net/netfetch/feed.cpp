@@ -10,6 +10,7 @@
 namespace qelora::netfetch {
 namespace {
 
+using dataport::ChannelKind;
 using dataport::SampleAtTime;
 using dataport::WriteCode;
 
@@ -28,12 +29,12 @@ constexpr double kMostFullBacklog = server::kRingSizes[0] / 2 - net::kMostSample
 
 /// 0 for another channel. Two computers behind the sender may give theirs the same identity. Else the group decides
 /// between twins only, as a channel's own group changes with its module's number.
-int Likeness(const FedChannel::Facts& known, const FedChannel::Facts& described) {
+int Likeness(const FedChannel::Facts& known, const FedChannel::Facts& described, bool may_be_renamed) {
   const net::ChannelDescription& a = known.description;
   const net::ChannelDescription& b = described.description;
   const bool is_same_id = !known.status || (described.status && known.status->id == described.status->id);
-  const bool is_same = is_same_id && a.name == b.name && a.unit == b.unit && a.rate_hz == b.rate_hz &&
-                       AddressesOn(a.group) == AddressesOn(b.group);
+  const bool is_same = is_same_id && (may_be_renamed || a.name == b.name) && a.unit == b.unit &&
+                       a.rate_hz == b.rate_hz && AddressesOn(a.group) == AddressesOn(b.group);
   return is_same ? 1 + (a.group == b.group) : 0;
 }
 
@@ -69,7 +70,18 @@ void Feed::Describe(const std::vector<net::ChannelDescription>& descriptions,
   for (std::size_t index = 0; index < descriptions.size(); ++index) {
     FedChannel::Facts facts{.description = descriptions[index]};
     if (index < statuses.size()) facts.status = statuses[index];
-    const auto likeness = [&](const auto& channel) { return Likeness(channel->facts_, facts); };
+    const int id = facts.status ? facts.status->id : 0;
+    const auto has_id = [&](const auto& channel) { return channel->facts_.status && channel->facts_.status->id == id; };
+    const auto has_name = [&](const auto& channel) {
+      return channel->facts_.description.name == facts.description.name;
+    };
+    // Its own identity tells a channel whatever its name. But a program that puts its channels in another order leaves
+    // the identities in their places.
+    const bool may_be_renamed =
+        facts.status && std::ranges::count(statuses, id, &net::ChannelStatus::id) == 1 &&
+        std::ranges::count_if(unmatched, has_id) == 1 &&
+        (!server::IsPublished(ChannelKind{facts.status->status}) || std::ranges::none_of(unmatched, has_name));
+    const auto likeness = [&](const auto& channel) { return Likeness(channel->facts_, facts, may_be_renamed); };
     const auto known = std::ranges::max_element(unmatched, {}, likeness);
     if (known != unmatched.end() && likeness(*known) > 0) {
       channels_.push_back(*known);

@@ -72,6 +72,38 @@ TEST(Feed, AChannelThatIsPassedOnTakesNobodysPlaceFromAnotherComputer) {
   EXPECT_NE(describe("lab(10.0.0.1);hall(10.0.0.9);Kalda 1"), channel);
 }
 
+TEST(Feed, AnIdentityThatIsNobodyElsesTellsAChannelByANewNameToo) {
+  Feed feed;
+  struct Sent {
+    const char* name;
+    int id;
+    server::ChannelKind kind = server::ChannelKind::kAdc;
+  };
+  const auto describe = [&](const std::vector<Sent>& list) {
+    std::vector<net::ChannelDescription> descriptions;
+    std::vector<net::ChannelStatus> statuses;
+    for (const Sent& sent : list) {
+      descriptions.push_back({.name = sent.name, .unit = "mV", .group = "", .rate_hz = 10});
+      statuses.push_back({static_cast<int>(sent.kind), sent.id});
+    }
+    feed.Describe(descriptions, statuses);
+    return feed.Channels();
+  };
+  // Inputs without names are called after their module's place, and a meter's channel after what it measures.
+  constexpr auto kVirtual = server::ChannelKind::kVirtual;
+  const FedChannels all = describe({{"Sig_1_1", 1}, {"Sig_2_1", 2}, {"Sig_3_1", 3}, {"RMS Sig_3_1", 9, kVirtual}});
+  const FedChannels left = describe({{"Sig_1_1", 2}, {"Sig_2_1", 3}, {"RMS Sig_2_1", 9, kVirtual}});
+  EXPECT_THAT(left, ElementsAre(all[1], all[2], all[3]));
+
+  const FedChannels twins = describe({{"a", 1}, {"b", 1}});
+  EXPECT_THAT(describe({{"a", 1}, {"c", 1}}), ElementsAre(twins[0], testing::Ne(twins[1])));
+
+  // A program that sorts its channels leaves the identities in their places.
+  const FedChannels sorted = describe({{"b", 1, kVirtual}, {"a", 2, kVirtual}});
+  EXPECT_THAT(describe({{"a", 1, kVirtual}, {"b", 2, kVirtual}}),
+              ElementsAre(testing::Ne(sorted[0]), testing::Ne(sorted[1])));
+}
+
 TEST(SenderTable, SortsByNumbersAndKeepsTheDemoSenderLast) {
   std::vector<Sender> senders;
   for (const char* address : {"10.0.0.5", "10.0.0.10", "9.0.0.200"}) {
