@@ -55,8 +55,9 @@ QString Process::ReadAll() {
 }
 
 QString RunPython(const QString& script, const QStringList& arguments) {
-  qputenv("OPENBLAS_NUM_THREADS", "1");
-  Process python(kPython, QStringList{"-c", script} + arguments);
+  // Not by this process's environment, which other threads may be reading.
+  const QString one_thread = "import os; os.environ['OPENBLAS_NUM_THREADS'] = '1'\n";
+  Process python(kPython, QStringList{"-c", one_thread + script} + arguments);
   if (python.WaitForExit(2 * kPatience) != 0) throw std::runtime_error("the Python script failed");
   return python.ReadAll();
 }
