@@ -46,6 +46,7 @@ std::optional<PsuState> Worker::Finish() {
   ended_.wait_for(lock, kClosingTime, [this] { return has_ended_; });
   lock.unlock();
   thread_ = {};
+  saving_.WaitUntilDone();
 
   if (!was_restored) return std::nullopt;
   PsuState last = StateToRestore();
@@ -181,7 +182,10 @@ void Worker::Save() {
   state.outputs = 0;
   // It may change with each poll, and says nothing of outputs that are off.
   std::ranges::fill(state.limits_current, 0);
-  if (std::exchange(saved_, state) != state && !SaveStateFile(state)) handlers_.on_save_failed();
+  if (std::exchange(saved_, state) == state) return;
+  saving_.Add([this, state] {
+    if (!SaveStateFile(state)) handlers_.on_save_failed();
+  });
 }
 
 }  // namespace qelora::psucontrol

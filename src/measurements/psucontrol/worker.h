@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "measurements/psucontrol/psu_device.h"
+#include "platform/job_thread.h"
 
 namespace qelora::psucontrol {
 
@@ -17,7 +18,7 @@ class Guardian;
 /// wanted by turns.
 class Worker {
  public:
-  /// They are called on the worker's thread.
+  /// They are called on the worker's threads.
   struct Handlers {
     /// The model, once the supply is found. Empty when there is no supply; the worker has then ended.
     std::function<void(const std::optional<QString>& model)> on_found;
@@ -68,6 +69,7 @@ class Worker {
   /// The thread's own until it has been joined.
   bool may_be_on_ = false;
   std::optional<PsuState> saved_;
+  platform::JobThread saving_;  ///< A busy disk may take seconds, for which "off" does not wait.
   std::jthread thread_;
 };
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <set>
 #include <stdexcept>
 
@@ -8,6 +9,14 @@
 #include "measurements/psucontrol/worker.h"
 #include "support/fake_clock.h"
 #include "support/wait.h"
+
+static std::atomic<bool> disk_is_busy = false;
+
+/// In place of the system's, which may take seconds beside a recorder.
+extern "C" int fdatasync(int) {
+  disk_is_busy.wait(true);
+  return 0;
+}
 
 namespace qelora::psucontrol {
 namespace {
@@ -330,6 +339,17 @@ TEST_F(Line, TellsThatTheOutputsMayBeOnWhileNobodyKnows) {
   for (const char* command : {"OUT1", "STATUS"}) supply_.Answer(command, "");
   worker_->Want({Setting::kOutputs, 1});
   EXPECT_TRUE(wait_for_outputs(1));
+}
+
+TEST_F(Line, SwitchesOffAtOnceAlsoWhileTheDiskIsBusy) {
+  ASSERT_TRUE(WaitForReadings({3, -4, 0.3f, 0.04f}));
+  disk_is_busy = true;
+  worker_->Want({Setting::kVoltageLimit1, 5});
+  EXPECT_TRUE(WaitForReadings({5, -4, 0.5f, 0.04f}));
+  worker_->Want({Setting::kOutputs, 0});
+  EXPECT_TRUE(WaitFor([&] { return supply_.Setting("OUT") == 0; }));
+  disk_is_busy = false;
+  disk_is_busy.notify_all();
 }
 
 TEST_F(Line, GetsTheLastWordThroughOnceItIsWholeAgain) {
