@@ -134,7 +134,7 @@ void Record::HandOver(const std::vector<Channel>& continued) {
       continue;
     }
     if (stays) {
-      warn_(QString("Канал «%1» получил другую единицу, частоту или чувствительность: его запись в %2 окончена раньше.")
+      warn_(QString("У канала «%1» новое имя, единица, частота или чувствительность: его запись в %2 окончена раньше.")
                 .arg(track.Name(), folder_));
     }
     while (CopyBlock(track, true)) continue;

@@ -53,7 +53,13 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::sp
 bool Track::Follow(dataport::CDataportCtrl& port) {
   if (!cursor_.FollowItself()) return false;
   channel_.index = cursor_.index();
-  return cursor_.RateHz() == channel_.rate_hz && frame::ChannelScale::Of(port, channel_.index) == channel_.scale;
+  // A program names its results after the input that it measures.
+  const bool has_name = !channel_.from_program || port.Commentary(channel_.index) == channel_.name;
+  const bool is_same = has_name && cursor_.RateHz() == channel_.rate_hz &&
+                       frame::ChannelScale::Of(port, channel_.index) == channel_.scale;
+  if (!cursor_.IsInPlace()) return false;  // The list has just shifted.
+  has_changed_ |= !is_same;
+  return !has_changed_;
 }
 
 void Track::EndAt(double end_s) {

@@ -320,26 +320,35 @@ TEST_F(Records, AChannelThatTakesAnothersPlaceIsNotRecordedForIt) {
   EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 0);
 }
 
-TEST_F(Records, AFileGetsNoValuesInAnotherUnitAndNoneOfAnotherTimeZero) {
+TEST_F(Records, AFileGetsNothingOfAnotherSignalUnitOrTimeZeroAlsoWhenThatHasGoneAgain) {
   const auto state = server::SharedState::Open();
-  test::Publisher redescribed("redescribed", 100), begun_anew("begun anew", 100);
-  for (test::Publisher* publisher : {&redescribed, &begun_anew}) {
+  test::Publisher redescribed("redescribed", 100), turned("turned", 100), begun_anew("begun anew", 100);
+  for (test::Publisher* publisher : {&redescribed, &turned, &begun_anew}) {
     const QString name = client_.Commentary(publisher->IdChanVirt(0));
+    const auto describe = [&](const QString& present, const QString& unit) {
+      publisher->VrtChnInfo(0, present, unit, 100, 10'000, 1, 1);
+      EXPECT_TRUE(test::WaitFor([&] { return client_.Conversion(client_.WaitForChannel(present)) == unit; }));
+    };
     Publish(*publisher, name, 0, 50);
     Record record = Make({name}, {0, 1});
     record.Tick(100);
-    if (publisher == &redescribed) {
-      publisher->VrtChnInfo(0, name, "g", 100, 10'000, 1, 1);
-      ASSERT_TRUE(test::WaitFor([&] { return client_.Conversion(client_.WaitForChannel(name)) == "g"; }));
-    } else {
+    if (publisher == &begun_anew) {
       state->ledger().time_zeros.Add(1);
+    } else {
+      const QString present = publisher == &turned ? "turned to another input" : name;
+      describe(present, publisher == &turned ? "mV" : "g");
+      Publish(*publisher, present, 50, 25);
+      record.Tick(100);
+      describe(name, "mV");
     }
-    Publish(*publisher, name, 50, 50);
+    Publish(*publisher, name, 75, 25);
     record.Tick(100);
     record.CatchUp();
     record.Close();
   }
-  for (const char* file : {"sig0001.ana", "sig0002.ana"}) EXPECT_EQ(SampleCount(folder_ + file), 50) << file;
+  for (const char* file : {"sig0001.ana", "sig0002.ana", "sig0003.ana"}) {
+    EXPECT_EQ(SampleCount(folder_ + file), 50) << file;
+  }
 }
 
 TEST_F(Records, NoGpsTextIsLostBetweenTheRecordsThatFollowAChangeOfTheChannels) {
