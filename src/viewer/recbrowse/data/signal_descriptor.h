@@ -42,6 +42,7 @@ struct SignalDescriptor {
   float ampl = 1;
   float refer = 0;
   float afch = 0;
+  QString correction = {};  ///< What the header of a file has there, but for 0.
   unsigned averaging = 0;
   double aver_time_s = 0;
 };

@@ -60,7 +60,7 @@ SignalDescriptor DescribeSignal(const formats::SignalHeader& header, std::int64_
       .sense = factor("SENSE"),
       .ampl = factor("AMPL"),
       .refer = number("REFER", 0),
-      .afch = number("AFCH", 0),
+      .correction = header.Correction(),
       .averaging = flag("AVERMEAN", Averaging::kMean) | flag("AVERMSR", Averaging::kMsr) |
                    flag("AVERMAX", Averaging::kMax) | flag("AVERMIN", Averaging::kMin),
       .aver_time_s = header.NonZero("AVERTIME", 0),

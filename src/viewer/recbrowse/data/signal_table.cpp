@@ -41,7 +41,8 @@ void AppendSignalInfoLines(QStringList& lines, const SignalDescriptor& signal) {
         << FormatNumber(u"чувствительность АЦП: %f", signal.sense)
         << FormatNumber(u"коэффициент усиления промежуточного усилителя: %f", signal.ampl)
         << FormatNumber(u"пороговая величина для расчета дБ: %f", signal.refer)
-        << FormatNumber(u"файл поправок АЧХ измерительного тракта: %f", signal.afch);
+        << "файл поправок АЧХ измерительного тракта: " +
+               (signal.correction.isEmpty() ? FormatNumber(u"%f", signal.afch) : signal.correction);
 }
 
 }  // namespace

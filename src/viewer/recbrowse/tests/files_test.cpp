@@ -23,7 +23,7 @@ using test::ScratchPath;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-constexpr char kToneKeys[] = "FRQ 1000\nFORMAT f2\nDATE 14-12-2026\nSTART 12:30:45.123";
+constexpr char kToneKeys[] = "FRQ 1000\nFORMAT f2\nDATE 14-12-2026\nSTART 12:30:45.123\nAFCH /curves/7.dtu";
 constexpr char kTone[] = "(1 + 2 * np.sin(2 * np.pi * 50 * np.arange(10000) / 1000 + np.pi / 20)).astype('<f4')";
 
 using Files = Viewer;
@@ -37,6 +37,7 @@ TEST_F(Files, AToneHasItsStatisticsAndIsSavedAsATableBesideItsPair) {
               ElementsAre("файл: " + ScratchPath("тон ü.ana"), "Начало: 14-12-2026 12:30:45.123000",
                           "Конец: 14-12-2026 12:30:55.123000", "Время записи: 10.000000с", "Частота: 1000.000000Гц",
                           "Формат: дробный по 4 байт"));
+  EXPECT_EQ(Data().info_lines.last(), "файл поправок АЧХ измерительного тракта: /curves/7.dtu");
   EXPECT_EQ(Grid().Text({-2, 0}), " 14.12.2026 12:30:45.123000 + ");
   EXPECT_EQ(Grid().Text({9999, 0}), "9.999000");
   for (int row = 0; const double expected : {-0.9754, 2.9754, 1.0, 1.7321, 1.4143, 49.95}) {
