@@ -8,6 +8,11 @@ namespace qelora::dsp {
 
 namespace {
 
+float Gate(float max_level, float min_level) {
+  constexpr float kShareOfRange = 0.2f;
+  return min_level * std::pow(max_level / min_level, kShareOfRange);
+}
+
 /// Whether the newest periods differ by so much, one from the next, as only those of noise do.
 bool HasErraticPeriods(std::span<const float> block, const Extremes<float>& swing) {
   constexpr int kFewestPeriods = 16;
@@ -34,14 +39,16 @@ bool HasErraticPeriods(std::span<const float> block, const Extremes<float>& swin
 }  // namespace
 
 bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min_level) {
-  constexpr float kShareOfRange = 0.2f;
-  const float gate = min_level * std::pow(max_level / min_level, kShareOfRange);
-  return extremes.max - extremes.min > 2 * gate;
+  return extremes.max - extremes.min > 2 * Gate(max_level, min_level);
 }
 
 bool TellsStep(float max_level, float min_level) {
   constexpr float kFewestStepsOfConverter = 256;
   return min_level > 0 && max_level / min_level >= kFewestStepsOfConverter;
+}
+
+double NoiseGate(float max_level, float min_level) {
+  return TellsStep(max_level, min_level) ? Gate(max_level, min_level) : 0;
 }
 
 bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level) {

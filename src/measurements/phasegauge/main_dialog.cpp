@@ -1,7 +1,6 @@
 #include "measurements/phasegauge/main_dialog.h"
 
 #include <cmath>
-#include <limits>
 
 #include "platform/numbers.h"
 
@@ -78,8 +77,8 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 Phase MainDialog::Measure(frame::Block& block) {
-  if (!block.continues) last_ = {std::numeric_limits<double>::quiet_NaN()};
-  last_ = engine_.Measure(block.samples[0], block.samples[1], last_);
+  if (!block.continues) last_ = {};
+  last_ = engine_.Measure(measurements::SignalIn(block, 0), measurements::SignalIn(block, 1), last_);
   published_.PutConstant(block, last_.Degrees());
   return last_;
 }

@@ -5,12 +5,15 @@
 
 namespace qelora::phasegauge {
 
-Phase PhaseMeter::Measure(std::span<const float> reference, std::span<const float> measured, Phase previous) {
-  const auto thresholds = dsp::Thresholds::ForSwing(dsp::MinMax(reference));
-  const auto cycles = dsp::CountCycles(reference, thresholds);
-  if (!cycles) return dsp::MayGoOn(reference, thresholds) ? previous : Phase{};
+Phase PhaseMeter::Measure(const Signal& reference, const Signal& measured, Phase previous) {
+  const auto thresholds = dsp::Thresholds::ForSwing(dsp::MinMax(reference.samples));
+  const auto cycles = dsp::CountCycles(reference.samples, thresholds);
+  if (!cycles) return dsp::MayGoOn(reference.samples, thresholds) ? previous : Phase{};
   detector_.Tune(*cycles);
-  return {detector_.Detect(cycles->Of(measured)).LagBehind(detector_.Detect(cycles->Of(reference)))};
+  const dsp::Component first = detector_.Detect(cycles->Of(reference.samples));
+  const dsp::Component second = detector_.Detect(cycles->Of(measured.samples));
+  if (first.Amplitude() <= reference.noise || second.Amplitude() <= measured.noise) return {};
+  return {second.LagBehind(first)};
 }
 
 }  // namespace qelora::phasegauge

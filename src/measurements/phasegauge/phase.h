@@ -1,15 +1,18 @@
 #pragma once
 
+#include <limits>
 #include <numbers>
-#include <span>
 
 #include "dsp/quadrature.h"
+#include "measurements/common/signal.h"
 
 namespace qelora::phasegauge {
 
+using measurements::Signal;
+
 /// Positive when the measured signal lags the reference; at most half a turn either way.
 struct Phase {
-  double radians = 0;
+  double radians = std::numeric_limits<double>::quiet_NaN();
 
   double Degrees() const { return radians * 180 / std::numbers::pi; }
 };
@@ -17,8 +20,9 @@ struct Phase {
 class PhaseMeter {
  public:
   /// The shift between two blocks of the same time and length, at the frequency of the reference. When that has one
-  /// rising crossing the previous reading stands, and without any it is 0.
-  Phase Measure(std::span<const float> reference, std::span<const float> measured, Phase previous);
+  /// rising crossing the previous reading stands. Without any, and when either amplitude is no more than its channel's
+  /// noise, it is NaN.
+  Phase Measure(const Signal& reference, const Signal& measured, Phase previous);
 
  private:
   dsp::QuadratureDetector detector_;

@@ -56,9 +56,6 @@ TEST_F(Phasegauge, ShowsSmallAnglesInMinutesAndSeconds) {
     EXPECT_TRUE(WaitForReading(Control(meter, "angle"), shown, 0.05));
     EXPECT_EQ(TextOf(Control(meter, "angle_unit")), unit);
   }
-  Choose(Control<QComboBox>(meter, "reference"), kConstant);
-  EXPECT_TRUE(WaitForText(Control(meter, "angle"), "Ф    0.00"));
-
   const Publisher silent("Silent", 1000);
   Choose(Control<QComboBox>(meter, "measured"), "Silent");
   EXPECT_EQ(TextOf(Control(meter, "angle")), "Ф *****");
@@ -96,7 +93,7 @@ TEST_F(Phasegauge, ComparesChannelsOfDifferentRatesAtTheSameMoments) {
   const auto publish = [](Publisher& source, int rate_hz, double degrees) {
     std::vector<float> tone(rate_hz * 5 / 2);
     for (int k = 0; k < std::ssize(tone); ++k) {
-      tone[k] = std::sin(2 * std::numbers::pi * (250.0 * k / rate_hz + degrees / 360));
+      tone[k] = 100 * std::sin(2 * std::numbers::pi * (250.0 * k / rate_hz + degrees / 360));
     }
     source.Append(tone);
   };
@@ -137,6 +134,21 @@ TEST(PhasegaugeAlone, ReadsFiveHertzFromBlocksOfOneAndAHalfPeriods) {
   for (const int code : {1, 2}) meter.SetParam(code, 2 - code);
   ASSERT_TRUE(meter.WaitForValue(30, 0.1));
   for (int result = 0; result < 20; ++result) EXPECT_NEAR(meter.NextResult().at(0), 30, 0.1);
+}
+
+TEST(PhasegaugeAlone, GivesNoAngleWithoutASignalOnEitherChannel) {
+  const Rig rig(RigModule{.inputs = {Sine(250, 1), Sine(250, 1, -30), Noise(0.001, 1)}});
+  HostedProgram meter("phasegauge");
+  meter.SetParam(2, 0);
+  for (const auto& [reference, measured] : {std::pair(0, 2), {2, 0}}) {
+    meter.SetParam(0, 0);
+    meter.SetParam(1, 1);
+    ASSERT_TRUE(meter.WaitForValue(30, 0.1));
+    meter.SetParam(0, reference);
+    meter.SetParam(1, measured);
+    EXPECT_TRUE(WaitFor([&] { return std::isnan(meter.NextResult().at(0)); }));
+    for (int result = 0; result < 10; ++result) EXPECT_TRUE(std::isnan(meter.NextResult().at(0)));
+  }
 }
 
 TEST_F(Phasegauge, ObeysAUnitHost) {
