@@ -51,10 +51,16 @@ void Bridge::ResetTo(double target) {
   }
 }
 
-std::span<const float> Bridge::Measure(std::span<const float> output, std::span<const float> excitation) {
+std::span<const float> Bridge::Measure(std::span<const float> output, std::span<const float> excitation, double noise) {
   if (!settings_.relative) excitation = output;
   const auto read = [&](std::size_t first, std::size_t length) {
-    return ReadStretch(output.subspan(first, length), excitation.subspan(first, length));
+    return ReadStretch(output.subspan(first, length), excitation.subspan(first, length), noise);
+  };
+  double total = 0;
+  const auto add = [&](double reading) {
+    const double load = LoadOf(reading);
+    total += load;
+    values_.push_back(static_cast<float>(load + offset_));
   };
   const std::size_t length = output.size();
   const std::size_t pieces = CountPieces(length);
@@ -63,18 +69,20 @@ std::span<const float> Bridge::Measure(std::span<const float> output, std::span<
   carry_ = 0;
 
   if (settings_.alternating_current && !carrier) {
-    AddValue(0);
+    add(settings_.relative ? NAN : 0);
   } else if (carrier && pieces == 1) {
     detector_.Tune(*carrier);
-    AddValue(read(carrier->first, carrier->Length()));
+    add(read(carrier->first, carrier->Length()));
     // No more than a period: else the blocks would keep reaching back to a carrier that has stopped.
     carry_ = std::min(length - carrier->last, carrier->Length() / carrier->count);
   } else {
     if (carrier) detector_.Tune(carrier->PerSample(), length / pieces);
-    for (std::size_t piece = 0; piece < pieces; ++piece) AddValue(read(piece * length / pieces, length / pieces));
+    for (std::size_t piece = 0; piece < pieces; ++piece) add(read(piece * length / pieces, length / pieces));
   }
-  const double weight = std::exchange(restart_smoothing_, false) ? 1 : kWeightOfNewValue;
-  smoothed_load_ = std::lerp(smoothed_load_, load_, weight);
+  const double load = total / static_cast<double>(values_.size());
+  const double weight = std::exchange(restart_smoothing_, std::isnan(load)) ? 1 : kWeightOfNewValue;
+  smoothed_load_ = std::lerp(smoothed_load_, load, weight);
+  if (restart_smoothing_) return values_;
   if (const auto target = std::exchange(awaited_target_, std::nullopt)) offset_ = *target - smoothed_load_;
   smoothed_offset_ = std::lerp(smoothed_offset_, offset_, weight);
   return values_;
@@ -97,27 +105,30 @@ std::size_t Bridge::CountPieces(std::size_t length) const {
   return static_cast<std::size_t>(std::max(1.0, std::min(std::round(kStepMs / settings_.smoothing_ms), most)));
 }
 
-double Bridge::ReadStretch(std::span<const float> output, std::span<const float> excitation) const {
-  if (!settings_.alternating_current) return dsp::Mean(output) / (settings_.relative ? dsp::Mean(excitation) : 1);
+double Bridge::ReadStretch(std::span<const float> output, std::span<const float> excitation, double noise) const {
+  if (!settings_.alternating_current) {
+    if (!settings_.relative) return dsp::Mean(output);
+    const double supply = dsp::Mean(excitation);
+    return std::abs(supply) > noise ? dsp::Mean(output) / supply : NAN;
+  }
   const dsp::Component signal = detector_.Detect(output);
   if (!settings_.relative) return signal.Rms();
   const dsp::Component supply = detector_.Detect(excitation);
-  const double in_phase = signal.Amplitude() * std::cos(signal.LagBehind(supply));
-  return supply.Amplitude() > 0 ? in_phase / supply.Amplitude() : in_phase;
+  if (supply.Amplitude() <= noise) return NAN;
+  return signal.Amplitude() * std::cos(signal.LagBehind(supply)) / supply.Amplitude();
 }
 
-void Bridge::AddValue(double reading) {
-  // As without excitation. One such reading would otherwise spoil the smoothed value for good.
-  load_ = std::isfinite(reading) ? reading : 0;
+double Bridge::LoadOf(double reading) const {
+  // An infinite one would spoil the smoothed value for good.
+  double load = std::isfinite(reading) ? reading : NAN;
   if (!calibrating_) {
     if (settings_.sensor_kind == SensorKind::kGauge) {
-      if (settings_.use_table) load_ = table_.ValueAt(load_);
+      if (settings_.use_table) load = table_.ValueAt(load);
     } else if (IsRated(settings_)) {
-      load_ *= kMillivoltsPerVolt / settings_.sensitivity_mv_per_v * settings_.range;
+      load *= kMillivoltsPerVolt / settings_.sensitivity_mv_per_v * settings_.range;
     }
   }
-  if (settings_.invert) load_ = -load_;
-  values_.push_back(static_cast<float>(load_ + offset_));
+  return settings_.invert ? -load : load;
 }
 
 }  // namespace qelora::straingauge

@@ -26,10 +26,11 @@ class Bridge {
   void ResetTo(double target);
 
   /// The values of a block: one, or one for each smoothing time when that is shorter than the step. They last until
-  /// the next call. `excitation` is looked at only for a relative reading, and is then as long as `output`.
-  std::span<const float> Measure(std::span<const float> output, std::span<const float> excitation);
+  /// the next call. `excitation` is looked at only for a relative reading, and is then as long as `output`; while it is
+  /// no more than `noise`, values are NaN.
+  std::span<const float> Measure(std::span<const float> output, std::span<const float> excitation, double noise = 0);
 
-  /// Follows the last value of each block with a time constant of 14 blocks.
+  /// Follows the mean value of each block with a time constant of 14 blocks. NaN when that is.
   double Smoothed() const { return smoothed_load_ + smoothed_offset_; }
   /// The samples of the carrier's unfinished period, by which the next block should be longer.
   std::size_t Carry() const { return carry_; }
@@ -39,8 +40,9 @@ class Bridge {
  private:
   std::size_t CountPieces(std::size_t length) const;
   /// Volts, or volts per volt, in a stretch of the block. The detector must be tuned.
-  double ReadStretch(std::span<const float> output, std::span<const float> excitation) const;
-  void AddValue(double reading);
+  double ReadStretch(std::span<const float> output, std::span<const float> excitation, double noise) const;
+  /// What a reading means, without the offset.
+  double LoadOf(double reading) const;
 
   Settings settings_;
   CalibrationTable table_;
@@ -50,7 +52,6 @@ class Bridge {
   std::vector<float> values_;
 
   // A value is load plus offset. They are smoothed apart, so that a reset is right while the last one still settles.
-  double load_ = 0;
   double offset_ = 0;
   double smoothed_load_ = 0;
   double smoothed_offset_ = 0;

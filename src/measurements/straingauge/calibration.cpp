@@ -14,7 +14,7 @@ CalibrationTable::CalibrationTable(std::span<const CalibrationPoint> points) {
 }
 
 double CalibrationTable::ValueAt(double reading) const {
-  if (values_.empty()) return reading;
+  if (values_.empty() || std::isnan(reading)) return reading;
   const auto above = values_.upper_bound(reading);
   if (above == values_.begin()) return above->second;
   const auto below = std::prev(above);

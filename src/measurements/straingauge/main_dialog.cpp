@@ -3,6 +3,7 @@
 #include <QPushButton>
 #include <cmath>
 
+#include "dsp/crossings.h"
 #include "frame/controls.h"
 #include "frame/value_format.h"
 #include "measurements/straingauge/parameters_dialog.h"
@@ -120,7 +121,9 @@ void MainDialog::OpenParameters() {
 double MainDialog::Measure(frame::Block& block) {
   // The channel may have got another sensitivity in the gap.
   if (!block.continues) bridge_.SmoothAnew();
-  published_.PutRamps(block, bridge_.Measure(block.samples.front(), block.samples.back()));
+  const frame::ChannelLevels excitation = block.levels.back();
+  published_.PutRamps(block, bridge_.Measure(block.samples.front(), block.samples.back(),
+                                             dsp::NoiseGate(excitation.max, excitation.min)));
   reader().SetBlockSize(block_length_ + static_cast<int>(bridge_.Carry()));
   return bridge_.Smoothed();
 }

@@ -1,7 +1,9 @@
 #include "measurements/straingauge/bridge.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <algorithm>
+#include <cmath>
 #include <numbers>
 
 #include "measurements/straingauge/program.h"
@@ -39,12 +41,12 @@ TEST(Bridge, ReadsEveryKindOfExcitationWholeOrInPieces) {
   } cases[] = {
       {"direct", 1, 0, 0, Level(0.01), Level(5), 100},
       {"volts taken for a ratio", 0, 0, 0, Level(0.01), {}, 500},
-      {"no supply", 1, 0, 0, Level(0.01), Level(0), 0},
+      {"no supply", 1, 0, 0, Level(0.01), Level(0), NAN},
       {"in-phase part", 1, 1, 0, Carrier(25, 0.01, 60, 0.5), Carrier(25, 5), 50},
       {"antiphase", 1, 1, 0, Carrier(25, 0.01, 180), Carrier(25, 5), -100},
       {"inverted", 1, 1, 1, Carrier(25, 0.01, 180), Carrier(25, 5), 100},
       {"RMS", 0, 1, 0, Carrier(25, 0.01 * std::numbers::sqrt2, 10), {}, 500},
-      {"no carrier", 1, 1, 0, Level(0.01), Level(5), 0},
+      {"no carrier", 1, 1, 0, Level(0.01), Level(5), NAN},
   };
   for (const auto& c : cases) {
     for (const float smoothing_ms : {10, 100}) {
@@ -54,8 +56,10 @@ TEST(Bridge, ReadsEveryKindOfExcitationWholeOrInPieces) {
       settings.invert = c.invert;
       settings.smoothing_ms = smoothing_ms;
       Bridge bridge = BridgeFor(settings);
-      for (const float value : bridge.Measure(c.output, c.excitation)) EXPECT_NEAR(value, c.expected, 2e-3) << c.name;
-      EXPECT_NEAR(bridge.Smoothed(), c.expected, 2e-3) << c.name;
+      const auto is_expected = testing::NanSensitiveDoubleNear(c.expected, 2e-3);
+      for (const float value : bridge.Measure(c.output, c.excitation))
+        EXPECT_THAT(double{value}, is_expected) << c.name;
+      EXPECT_THAT(bridge.Smoothed(), is_expected) << c.name;
     }
   }
 }
@@ -80,6 +84,13 @@ TEST(Bridge, SmoothingTimeSetsTheBlockAndItsPieces) {
   EXPECT_EQ(values[7], 0);
   EXPECT_FLOAT_EQ(values[8], 100);
   EXPECT_FLOAT_EQ(bridge.Measure(std::vector(5, 0.01f), std::vector(5, 5.0f))[0], 100);
+}
+
+TEST(Bridge, ShowsTheMeanOfTheWholeStepHoweverShortTheSmoothing) {
+  const std::vector<float> hum = test::SineBlock(kLength, 50 / 25'000.0, 0.001 * std::numbers::sqrt2, 0, 0.005);
+  Bridge bridge = BridgeFor(kLoadCell);
+  EXPECT_GT(std::ranges::max(bridge.Measure(hum, Level(5))), 55) << "The channel follows it.";
+  EXPECT_NEAR(bridge.Smoothed(), 50, 1e-3);
 }
 
 TEST(Bridge, CarriesTheUnfinishedPeriodButNoMore) {

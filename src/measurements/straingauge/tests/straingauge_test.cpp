@@ -1,5 +1,6 @@
 #include <QDir>
 #include <QMessageBox>
+#include <cmath>
 
 #include "measurements/straingauge/main_dialog.h"
 #include "measurements/straingauge/parameters_dialog.h"
@@ -11,6 +12,7 @@
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
 #include "support/typed_numbers.h"
+#include "support/wait.h"
 
 namespace qelora::straingauge {
 namespace {
@@ -115,6 +117,22 @@ TEST_F(Straingauge, BlendsNoReadingsOfTwoSensitivities) {
   double value = 5000;
   while (value > 4999) value = meter.NextResult().at(0);
   EXPECT_NEAR(value, 5, 0.001);
+}
+
+TEST(StraingaugeAlone, HasNoRelativeValueWithoutAnExcitation) {
+  const Rig rig(RigModule{.inputs = {Dc(0.01), Sum({Dc(0.0002), Noise(0.0005, 1)}), Dc(5)}});
+  HostedProgram meter("straingauge");
+  for (const auto& [code, value] : {std::pair(0, 0), {1, 2}, {4, 2}, {5, 100}, {8, 1}}) meter.SetParam(code, value);
+  ASSERT_TRUE(meter.WaitForValue(100, 3));
+  for (const int alternating : {0, 1}) {
+    meter.SetParam(9, alternating);
+    meter.SetParam(1, 1);
+    EXPECT_TRUE(WaitFor([&] { return std::isnan(meter.NextResult().at(0)); }));
+    for (int result = 0; result < 10; ++result) EXPECT_TRUE(std::isnan(meter.NextResult().at(0)));
+  }
+  meter.SetParam(9, 0);
+  meter.SetParam(1, 2);
+  EXPECT_TRUE(meter.WaitForValue(100, 3));
 }
 
 TEST_F(Straingauge, TakesACalibrationTableFromItsOwnReadings) {
