@@ -1,6 +1,7 @@
 #include "measurements/scalereader/main_dialog.h"
 
 #include <QKeyEvent>
+#include <cmath>
 
 #include "measurements/common/controls.h"
 #include "measurements/common/device_controls.h"
@@ -57,6 +58,7 @@ void MainDialog::OnFound(const std::optional<QString>& port_name) {
 }
 
 void MainDialog::OnMeterUpdate(float grams) {
+  indicator_->EnaWindow(!std::isnan(grams));
   indicator_->SetValue(grams);
   unit().SendResult(grams);
 }

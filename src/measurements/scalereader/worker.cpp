@@ -1,6 +1,7 @@
 #include "measurements/scalereader/worker.h"
 
 #include <QDeadlineTimer>
+#include <cmath>
 
 #include "measurements/scalereader/frame_decoder.h"
 #include "platform/serial/serial_line.h"
@@ -12,6 +13,7 @@ namespace {
 constexpr int kBaud = 9600;
 constexpr std::chrono::milliseconds kProbeTime{820};
 constexpr std::chrono::milliseconds kReadingPause{300};
+constexpr std::chrono::seconds kWeightLasts{3};
 /// Longer than any pause within a frame.
 constexpr std::chrono::milliseconds kSilence{100};
 
@@ -35,19 +37,24 @@ std::optional<float> AwaitWeight(platform::SerialLine& line, FrameDecoder& decod
 void ReadScales(const std::stop_token& stop, const ScaleHandlers& handlers) {
   FrameDecoder decoder;
   float newest = 0;
+  QDeadlineTimer end_of_newest;
+  const auto take = [&](std::optional<float> grams) {
+    if (!grams) return false;
+    newest = *grams;
+    end_of_newest.setRemainingTime(kWeightLasts);
+    return true;
+  };
   const auto probe = [&](platform::SerialLine& line) {
     decoder = {};
-    const std::optional<float> grams = AwaitWeight(line, decoder);
-    newest = grams.value_or(newest);
-    return grams.has_value();
+    return take(AwaitWeight(line, decoder));
   };
   const auto line = platform::FindSerialLine(kBaud, probe, stop);
   if (!line) return handlers.on_found(std::nullopt);
 
   QString port_name;
   do {
-    newest = decoder.Feed(line->Read()).value_or(newest);
-    handlers.on_weight(newest);
+    take(decoder.Feed(line->Read()));
+    handlers.on_weight(end_of_newest.hasExpired() ? NAN : newest);
     if (line->Name() != port_name) handlers.on_found(port_name = line->Name());
   } while (platform::SleepUnlessStopped(kReadingPause, stop));
 }

@@ -11,7 +11,7 @@ namespace qelora::scalereader {
 struct ScaleHandlers {
   /// The name of the scales' port, after their first weight there. Empty when no port has scales.
   std::function<void(const std::optional<QString>& port_name)> on_found;
-  /// The newest weight, a few times a second; the last one again while the scales are silent.
+  /// The newest weight, a few times a second. NaN once the scales have been silent for 3 s.
   std::function<void(float grams)> on_weight;
 };
 

@@ -148,6 +148,9 @@ TEST_F(Scalereader, ShowsANegativeWeightAndPublishesANewOneWithinTwoSeconds) {
 
   scales.silent = true;
   EXPECT_EQ(client.ReadNext(channel, 25'000).back(), scales.tenths / 10);
+  EXPECT_TRUE(WaitFor([&] { return std::isnan(client.ReadAt(channel, client.CurrentTime(channel), 1)[0]); }));
+  scales.silent = false;
+  EXPECT_TRUE(client.WaitForLevel(kChannelName, 25'000, scales.tenths / 10, 0));
   QTest::keyClick(&dialog, Qt::Key_Return);
   EXPECT_TRUE(dialog.IsClosing());
 }
