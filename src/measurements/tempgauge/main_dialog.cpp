@@ -3,6 +3,7 @@
 #include <QLabel>
 #include <cmath>
 
+#include "formats/number_pairs.h"
 #include "frame/controls.h"
 #include "platform/numbers.h"
 #include "qxadc/device_type.h"
@@ -77,14 +78,32 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   MeasureBy(PlanFor(settings(), measured.rate_hz), source);
 }
 
+std::optional<QByteArray> MainDialog::LoadParameters() {
+  for (const auto& [nominal_ohms, known_ohms] : formats::ReadNumberPairs(KindPath())) {
+    engine_.SetKind({nominal_ohms == 50 ? 50.0 : 100.0, known_ohms});
+  }
+  return Meter::LoadParameters();
+}
+
+bool MainDialog::SaveParameters() {
+  const formats::NumberPair kind{engine_.kind().nominal_ohms, engine_.kind().known_ohms};
+  const bool has_kind = formats::WriteNumberPairs(KindPath(), {&kind, 1});
+  return Meter::SaveParameters() && has_kind;
+}
+
+QString MainDialog::KindPath() const {
+  return SettingsPath().chopped(qstrlen("cfg")) + "ohm";
+}
+
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   Obey(kRemoteFields, command);
 }
 
 double MainDialog::Measure(frame::Block& block) {
-  // With alternating current a gap would pass for a signal without periods, and read 0 °C.
   const double celsius =
-      block.result == dataport::ReadCode::kHasNan ? NAN : engine_.Measure(circuit_, block.samples[0], block.samples[1]);
+      block.result == dataport::ReadCode::kHasNan
+          ? NAN
+          : engine_.Measure(circuit_, measurements::SignalIn(block, 0), measurements::SignalIn(block, 1));
   published_.PutRamp(block, celsius);
   return celsius;
 }

@@ -17,12 +17,16 @@ class MainDialog : public measurements::Meter<Settings, double> {
  private:
   void Validate(Settings& settings) const override { tempgauge::Validate(settings); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  std::optional<QByteArray> LoadParameters() override;
+  bool SaveParameters() override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   double Measure(frame::Block& block) override;
   void ShowReading(const double& celsius) override;
   void ClearReading() override;
 
   void LayOut();
+  /// Of the file with the sensor's kind, beside the settings.
+  QString KindPath() const;
 
   activex::CNumviewCtrl* temperature_;
   measurements::ChannelBox* measured_;

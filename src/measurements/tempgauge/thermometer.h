@@ -1,10 +1,11 @@
 #pragma once
 
-#include <span>
-
 #include "dsp/quadrature.h"
+#include "measurements/common/signal.h"
 
 namespace qelora::tempgauge {
+
+using measurements::Signal;
 
 /// A class of resistance thermometers. W is the resistance at 100 °C over that at 0 °C.
 struct Sensor {
@@ -33,14 +34,31 @@ struct Circuit {
   double offset_deg = 0;
 };
 
+/// Whether a sensor with direct current has 50 or 100 Ω at 0 °C. A hot one of the first kind and a cold one of the
+/// second have the same resistance, so what is seen near room temperature stands until the resistance jumps.
+struct SensorKind {
+  double nominal_ohms = 100;
+  /// The last one by which the kind is known; 0 while it is only guessed.
+  double known_ohms = 0;
+
+  /// Takes the resistance in the two halves of a block.
+  void Follow(double before_ohms, double now_ohms);
+};
+
 class Thermometer {
  public:
-  /// °C, by the linear law, from the voltage across the sensor and the reference. Not finite without a reference; 0
-  /// when an alternating voltage has less than one whole period.
-  double Measure(const Circuit& circuit, std::span<const float> measured, std::span<const float> reference);
+  /// °C, by the linear law, from the voltage across the sensor and the reference. Not finite while the reference is no
+  /// more than noise, nor when an alternating voltage is, or has less than one whole period.
+  double Measure(const Circuit& circuit, const Signal& measured, const Signal& reference);
+
+  const SensorKind& kind() const { return kind_; }
+  void SetKind(const SensorKind& kind) { kind_ = kind; }
 
  private:
+  double MeasureDirect(const Circuit& circuit, const Signal& measured, const Signal& reference);
+
   dsp::QuadratureDetector detector_;
+  SensorKind kind_;
 };
 
 }  // namespace qelora::tempgauge

@@ -1,5 +1,6 @@
 
 #include <QTemporaryDir>
+#include <cmath>
 
 #include "measurements/tempgauge/main_dialog.h"
 #include "platform/bytes.h"
@@ -11,6 +12,7 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
+#include "support/signals.h"
 #include "support/wait.h"
 
 namespace qelora::tempgauge {
@@ -30,7 +32,50 @@ TEST(Thermometer, TellsA50OhmSensorFromA100OhmOneAndTakesOffTheOffset) {
   } cases[] = {{102, 0, 0, 5.115}, {71.4, 2, 0, 100}, {142.6, 3, 0, 100}, {161.7, 4, 0, 100}, {103.85, 1, 10, 0}};
   for (const auto& [ohms, sensor, offset_deg, celsius] : cases) {
     const Circuit circuit{Excitation::kDirect, kSensors[sensor], offset_deg};
-    EXPECT_NEAR(Thermometer().Measure(circuit, std::vector{ohms}, std::vector{510.0f}), celsius, 1e-3) << ohms;
+    const std::vector sensor_mv{ohms, ohms}, reference_mv{510.0f, 510.0f};
+    EXPECT_NEAR(Thermometer().Measure(circuit, {sensor_mv}, {reference_mv}), celsius, 1e-3) << ohms;
+  }
+}
+
+TEST(Thermometer, HasNoReadingWithoutAnExcitation) {
+  const std::vector<float> hum = test::SineBlock(1000, 0.01, 0.002), carrier = test::SineBlock(1000, 0.05, 1),
+                           none(1000);
+  constexpr double kNoise = 0.0024;
+  for (const Excitation excitation : {Excitation::kDirect, Excitation::kAlternating}) {
+    for (const std::vector<float>& measured : {hum, carrier, none}) {
+      const double celsius = Thermometer().Measure({excitation}, {measured, kNoise}, {hum, kNoise});
+      EXPECT_TRUE(std::isnan(celsius)) << celsius;
+    }
+  }
+}
+
+TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorUntilItsResistanceJumps) {
+  constexpr float kBrokenWire = 1e6f;
+  const struct {
+    const char* name;
+    std::vector<float> ohms;
+    double celsius;
+  } cases[] = {
+      {"100 Ω cools", {107.79f, 80.31f, 60.26f}, -103.2},
+      {"50 Ω heats up", {53.9f, 70, 95}, 233.8},
+      {"a loose contact in the cold", {107.79f, 80.31f, kBrokenWire, 0, 80.31f}, -51.1},
+      {"another sensor of 50 Ω", {107.79f, 53.9f}, 20.3},
+      {"another sensor of 100 Ω", {53.9f, 107.79f}, 20.2},
+      {"taken for 50 Ω at first", {80.31f, 107.79f, 80.31f}, -51.1},
+      {"taken for 100 Ω at first", {85, 53.9f, 70, 85}, 181.8},
+  };
+  for (const auto& [name, ohms, celsius] : cases) {
+    constexpr int kBlock = 10;
+    std::vector<float> signal;
+    for (const float resistance : ohms) signal.insert(signal.end(), 2 * kBlock, resistance);
+    const std::vector reference(kBlock, 510.0f);
+    Thermometer thermometer;
+    double last = 0;
+    for (std::size_t start = 0; start + kBlock <= signal.size(); ++start) {
+      last = thermometer.Measure({Excitation::kDirect, kSensors[1]}, {std::span(signal).subspan(start, kBlock)},
+                                 {reference});
+    }
+    EXPECT_NEAR(last, celsius, 0.1) << name;
   }
 }
 
@@ -75,15 +120,12 @@ TEST_F(Tempgauge, MeasuresWithEitherCurrentAndPublishes) {
 
 TEST_F(Tempgauge, TakesAChannelWithoutAModuleForAlternatingCurrent) {
   Publisher source("Source", 25'000);
-  source.Append(std::vector(50'000, 271.57f));
+  source.Append(test::SineBlock(50'000, 0.01, 1385));
   RunningDialog<MainDialog> meter;
-  Choose(Control<QComboBox>(meter, "measured"), kDcSensor);
-  Choose(Control<QComboBox>(meter, "reference"), kDcReference);
-  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t  98.47"));
-
-  // The same voltage, but now it lacks a period.
+  Choose(Control<QComboBox>(meter, "sensor"), 1);
+  Choose(Control<QComboBox>(meter, "reference"), kAcReference);
   Choose(Control<QComboBox>(meter, "measured"), client_.WaitForChannel("Source"));
-  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t   0.00"));
+  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t 100.00"));
 
   source.Skip(25'000);
   source.Append(std::vector(2500, 271.57f));
@@ -113,6 +155,35 @@ TEST_F(Tempgauge, TakesARecordsCircuitFromTheModuleThatRecordedIt) {
   server.ReaderMode = server::PlaybackMode::kLeave;
   ASSERT_TRUE(WaitFor([&] { return meter.channels().Count() > 2; }));
   EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t  98.47"));
+}
+
+/// A module with current sources, at whose inputs are a sensor and its reference resistor.
+RigModule SensorOf(double ohms, double milliamperes = 1) {
+  const auto input = [&](double across) { return Sum({Dc(across * milliamperes / 1000), Noise(0.0002, int(across))}); };
+  return {.inputs = {input(ohms), input(510)}};
+}
+
+TEST(TempgaugeAlone, KeepsTheKindOfAColdSensorOverPausesAndRestarts) {
+  const Rig rig(SensorOf(107.79));
+  const auto read = [](RunningDialog<MainDialog>& meter, double celsius) {
+    return WaitForReading(Control(meter, "temperature"), celsius, 0.5);
+  };
+  {
+    RunningDialog<MainDialog> meter;
+    Choose(Control<QComboBox>(meter, "sensor"), 1);
+    Choose(Control<QComboBox>(meter, "reference"), 1);
+    EXPECT_TRUE(read(meter, 20.2));
+    rig.UnplugAll();
+    EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "No Data"));
+    rig.Rewrite(SensorOf(80.31));
+    EXPECT_TRUE(read(meter, -51.1));
+  }
+  RunningDialog<MainDialog> meter;
+  EXPECT_TRUE(read(meter, -51.1));
+  rig.Rewrite(SensorOf(53.9));
+  EXPECT_TRUE(read(meter, 20.3)) << "another sensor, of 50 Ω";
+  rig.Rewrite(SensorOf(53.9, 0));
+  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "No Data")) << "no current";
 }
 
 TEST_F(Tempgauge, ObeysAUnitHost) {
