@@ -189,7 +189,12 @@ void MainWindow::FindGenerator() {
     AddJournalEntry(
         {QString::asprintf("Подключен генератор %d. Прибор %s", held->dac_channel, qUtf8Printable(held->device))});
   } else {
-    AddJournalEntry({"Анализатор Kalda не подключен!", kFaultColor, program_.clauses.no_analyser});
+    const ChannelId chosen = Generator::Chosen();
+    const QString text = chosen == 0
+                             ? "Анализатор Kalda не подключен!"
+                             : QString("Выбранный генератор (прибор %1) занят другой программой или не подключен!")
+                                   .arg(ModuleSerial(chosen));
+    AddJournalEntry({text, kFaultColor, program_.clauses.no_analyser});
   }
   SetUpGenerator();
 }
@@ -202,6 +207,7 @@ void MainWindow::NoteRateChange(Generator::RateChange change, const QString& suc
 void MainWindow::SwitchGenerator(const std::optional<GENERATORINFO>& output) {
   host_.SetPort(nullptr);
   output ? generator_.Take(*output) : generator_.Release();
+  generator_.Choose();
   SetUpGenerator();
 }
 

@@ -40,6 +40,7 @@ void MainWindow::StartTest() {
   for (const JournalEntry& refusal : refusals) AddJournalEntry(refusal);
   if (!refusals.empty()) return;
 
+  generator_.Choose();
   for (const Editor& editor : editors_) editor.dialog->hide();
   ShowSigns();
   ShowTimes(0, 0);

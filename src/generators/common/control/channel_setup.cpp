@@ -54,6 +54,10 @@ int ModuleType(ChannelId id) {
   return id >> 8 & 0xFF;
 }
 
+int ModuleSerial(ChannelId id) {
+  return id >> 16 & 0xFFFF;
+}
+
 bool IsSupportedModule(int type) {
   constexpr std::array kTypes{1, 14, 15, 101, 114, 115};
   return std::ranges::count(kTypes, type) > 0;

@@ -72,6 +72,7 @@ ProbedSensors ProbeSensors(Port& port, const std::vector<CHANNELINFO>& rows, dou
 Color RowColor(std::size_t row);
 
 int ModuleType(ChannelId id);
+int ModuleSerial(ChannelId id);
 /// Whether modules of this type, or their outputs, can run a test.
 bool IsSupportedModule(int type);
 /// The server's inputs that may be sensors of a test, in the order of their modules.

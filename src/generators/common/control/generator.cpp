@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "generators/common/control/channel_setup.h"
+#include "generators/common/control/templates.h"
+#include "platform/registry.h"
 #include "platform/text.h"
 #include "platform/waiting.h"
 #include "qxadc/qxadc.h"
@@ -22,9 +24,8 @@ constexpr std::chrono::seconds kRateChangeTimeout{6};
 constexpr std::chrono::seconds kReturnTimeout{4};
 constexpr std::chrono::milliseconds kPollStep{10};
 
-int SerialInId(ChannelId id) {
-  return id >> 16 & 0xFFFF;
-}
+/// It stands for the shaker, like the limits that the programs share.
+constexpr char kChosenOutput[] = "ShakerOutput";
 
 /// Modules of this type are not asked for an attenuator, and are taken only when there is no other.
 bool IsLastResort(int type) {
@@ -44,7 +45,7 @@ bool CallModule(const GENERATORINFO& output, int (*function)(int, int, Parameter
 std::optional<int> FirstChannelOfModule(const dataport::CDataportCtrl& port, ChannelId output) {
   for (int channel = 0; channel < port.QuanChan(); ++channel) {
     const ChannelId id = port.ChannelId(channel).value_or(0);
-    if (SerialInId(id) == SerialInId(output) && ModuleType(id) == ModuleType(output)) return channel;
+    if (ModuleSerial(id) == ModuleSerial(output) && ModuleType(id) == ModuleType(output)) return channel;
   }
   return std::nullopt;
 }
@@ -105,13 +106,25 @@ bool Generator::IsAnyAway() const {
   return false;
 }
 
+ChannelId Generator::Chosen() {
+  if (IsExampleRun()) return 0;
+  return platform::RegistryKey(platform::Hive::kCurrentUser).Read(kChosenOutput).value_or("").toInt();
+}
+
+void Generator::Choose() const {
+  if (!held_ || IsExampleRun()) return;
+  platform::RegistryKey(platform::Hive::kCurrentUser).Write(kChosenOutput, QString::number(held_->id));
+}
+
 void Generator::TakeFree() {
+  const ChannelId wanted = Chosen();
   std::vector<GENERATORINFO> free;
   // While the server looks for its modules anew, their outputs are away for a moment.
   const auto is_settled = [&] {
     const bool is_any_away = IsAnyAway();
     free = List();
-    std::erase_if(free, [this](const GENERATORINFO& output) { return IsTaken(output); });
+    std::erase_if(free,
+                  [&](const GENERATORINFO& output) { return IsTaken(output) || (wanted != 0 && output.id != wanted); });
     return !free.empty() || !is_any_away;
   };
   platform::PollUntil(is_settled, kReturnTimeout, kPollStep);

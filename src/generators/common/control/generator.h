@@ -53,8 +53,15 @@ class Generator {
   /// Not when its module has been replaced by another.
   bool Holds(const GENERATORINFO& output) const;
 
-  /// Takes a free output that has an attenuator, if there is one. Those without go into the system's journal. When none
-  /// is free but the module of one is away, it waits a little for that to come back.
+  /// The output that the user chose or drove last, in any of the shaker programs; 0 for none. The example rig has
+  /// nothing to do with the user's own.
+  static ChannelId Chosen();
+  /// Makes the one that it holds the chosen one.
+  void Choose() const;
+
+  /// Takes the chosen output and no other or, when there is none, the first free one that has an attenuator. Those
+  /// without go into the system's journal. When it is not free but the module of one is away, it waits a little for
+  /// that to come back.
   void TakeFree();
   /// Takes this output, and gives back the one that it held. That stays when the server refuses this one.
   void Take(const GENERATORINFO& output);

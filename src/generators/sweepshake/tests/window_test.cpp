@@ -273,6 +273,33 @@ TEST_F(SweepWindow, TheGeneratorIsGivenBackAndTakenAtOnce) {
   EXPECT_FALSE(Table("channels").isVisible());
 }
 
+TEST_F(SweepWindow, ItTakesOnlyTheOutputThatWasDrivenOrChosenLast) {
+  test::RigModule module = test::StandardShaker();
+  module.dac_outputs = 2;
+  Open({module});
+  OpenExample(1);
+  Press("start");
+  ASSERT_TRUE(window_->IsRunning());
+  dataport::CDataportCtrl other;
+  const auto reopen_beside = [&](int taken) {
+    window_.reset();
+    ASSERT_EQ(other.ConnectDac(taken), 0);
+    seen_ = 0;
+    window_.emplace();
+  };
+  reopen_beside(0);
+  EXPECT_THAT(News(), testing::Contains(HasSubstr("Выбранный генератор (прибор 1515) занят другой программой")));
+  EXPECT_EQ(other.IsFreeChanDac(1), 0);
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre(HasSubstr("4.4.22")));
+
+  Press("control");
+  Choose("generators", 1, 3, "Включен");
+  other.DisconnectDac(0);
+  reopen_beside(-1);
+  EXPECT_THAT(News(), testing::Contains(HasSubstr("Подключен генератор 1. Прибор ")));
+}
+
 TEST_F(SweepWindow, TheServerSeesBothItsConnectionsAtWorkWhileTheGeneratorIsOff) {
   Open();
   Press("control");
