@@ -42,7 +42,12 @@ void LimitProfile(BURSTPROFILE& profile) {
 
 std::optional<QString> CheckFrequencies(const BURSTPROFILE& profile, const shaker::SHAKERINFO& shaker) {
   std::vector<DISPERSIONBAND> given = ValidRows(profile.dispersion);
-  if (given.empty()) given = {{profile.low_hz, profile.high_hz, 100}};
+  if (given.empty()) {
+    // It is flat up to the ends of the pass band. Those that nobody has typed give way to the shaker's.
+    const BURSTPROFILE untouched;
+    if (profile.low_hz != untouched.low_hz) given.push_back({profile.low_hz, profile.low_hz, 100});
+    if (profile.high_hz != untouched.high_hz) given.push_back({profile.high_hz, profile.high_hz, 100});
+  }
   if (profile.mode == Mode::kSrs) {
     given.clear();
     for (const auto [hz, acceleration] : UsablePoints(profile)) given.push_back({hz, hz, acceleration});

@@ -59,7 +59,8 @@ TEST(BurstProfile, OnlyTheGivenBandsAndPointsWithinThePassBandMustSuitTheShaker)
   const struct {
     BURSTPROFILE profile;
     bool suits;
-  } cases[] = {{{.low_hz = 50, .high_hz = 500}, true},
+  } cases[] = {{{}, true},
+               {{.low_hz = 50, .high_hz = 500}, true},
                {{.low_hz = 40, .high_hz = 500}, false},
                {{.dispersion = {{50, 500, 100}, {500, 900, 0}}}, true},
                {{.dispersion = {{50, 501, 100}}}, false},
