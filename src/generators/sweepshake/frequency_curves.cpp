@@ -75,7 +75,7 @@ void MeasuredCurves::Add(const CurvePoint& point) {
   const double last_place = grid_.PlaceOf(last.frequency_hz);
   const double place = grid_.PlaceOf(point.frequency_hz);
   const double step_hz = point.frequency_hz - last.frequency_hz;
-  // The first cycle, and one at which the sweep turns, fall a little short of the band's end.
+  // The last cycle before the sweep turns falls a little short of the band's end.
   const double reach = 2 * std::abs(place - last_place);
   if (step_hz * last_step_hz_ <= 0) Join(last_place, last, last_place - std::copysign(reach, step_hz), last);
   Join(last_place, last, place, point);
