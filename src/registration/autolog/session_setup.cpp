@@ -5,6 +5,7 @@
 #include "platform/bytes.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/card/names.h"
+#include "registration/autolog/conversion/data_file.h"
 #include "registration/autolog/session.h"
 
 namespace qelora::autolog {
@@ -15,9 +16,11 @@ qxadc::SensorSelection PlaceOfSlot(int slot) {
           static_cast<std::int16_t>(slot % qxadc::kSlotsInGroup)};
 }
 
+/// An outside amplifier counts as part of the sensor where the recordings do not name it.
 ChannelCalibration CalibrationAt(const dataport::CDataportCtrl& port, int channel) {
-  return {port.Commentary(channel), port.Conversion(channel), port.Sense(channel), port.ShifLevel(channel),
-          port.Reference(channel)};
+  const float factor = HasAmplification(port.TypeAdc(channel)) ? 1 : port.GetAmplify(channel);
+  return {port.Commentary(channel), port.Conversion(channel), port.Sense(channel) * (factor != 0 ? factor : 1),
+          port.ShifLevel(channel), port.Reference(channel)};
 }
 
 }  // namespace

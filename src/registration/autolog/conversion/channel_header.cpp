@@ -27,7 +27,7 @@ ChannelScale ScaleOf(const RecorderValues& recorder, const CardFileHeader& heade
   const int type = recorder.type;
   const float own_step = header.VoltsPerStep(channel);
   const bool has_gain = type == kTypeKalda2 || type == kTypeNerva;
-  const bool is_amplified = type != kTypeOltra && !HasWideSamples(type) && channel < std::ssize(header.amplification);
+  const bool is_amplified = HasAmplification(type) && channel < std::ssize(header.amplification);
   return {.volts_per_step = type == kTypeLirra ? header.common_volts_per_step
                             : own_step != 0    ? own_step
                                                : recorder.volts_per_step,

@@ -117,4 +117,8 @@ bool HasWideSamples(int type) {
   return type == qxadc::kTypePavla || type == qxadc::kTypeQuenta || type == qxadc::kTypeMossa;
 }
 
+bool HasAmplification(int type) {
+  return type != qxadc::kTypeOltra && !HasWideSamples(type);
+}
+
 }  // namespace qelora::autolog

@@ -69,4 +69,7 @@ void SkipChannelRecord(QIODevice& file);
 /// Whether the samples of this type of recorder are words of 32 bits, not 16.
 bool HasWideSamples(int type);
 
+/// Whether the headers of this type's recordings name the channels' amplification.
+bool HasAmplification(int type);
+
 }  // namespace qelora::autolog

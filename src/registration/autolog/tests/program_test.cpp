@@ -179,6 +179,24 @@ TEST_F(Autolog, ASaveAsksBeforeItGivesRecordingsAnotherScaleAndTheseReadAsTheLiv
   EXPECT_THAT(Lines(Outputs("*.anp").value(0)), testing::IsSupersetOf({"Давление", "CONVERT бар", "DC 5.000000"}));
 }
 
+TEST_F(Autolog, ARecordingFromBehindAnAmplifierReadsAsTheLiveChannelDoes) {
+  rig_.emplace(test::OnUsb(WithCard({.type = 17, .bits = 32, .inputs = {test::Dc(1)}})));
+  formats::DeviceConfig device = test::DeviceAsItIs(1, 4242, 17);
+  device.channels = {{.id = 0, .name = "Удар", .units = "g", .Sense = 0.01, .Amplify = 10}};
+  test::SaveDevicesConfig(device);
+  test::Client client;
+  EXPECT_THAT(client.ReadNext(client.WaitForChannel("Удар"), 100), testing::Each(testing::FloatNear(10, 0.01)));
+
+  Start();
+  Press("parameters");
+  Run("Сохранить");
+  MakeFiles("put('A.DAT', header(1, divider=100), np.full(5000, 4096, '<i4'))");
+  Run("refresh");
+  Select("card_files", "A.DAT");
+  Run("download");
+  EXPECT_THAT(Samples(Outputs("*.ana").value(0)), testing::AllOf(SizeIs(5000), testing::Each(testing::FloatEq(10))));
+}
+
 TEST_F(Autolog, AnEthernetRecorderWorksBesideAnother) {
   MakeFiles(kToneCard);
   test::RigModule remote = Kalda();
