@@ -108,6 +108,10 @@ void PassThroughWindow::OnStart() {
   StartHistory(style_.start_reads_span ? TypedLength() : history_.Capacity());
 }
 
+void PassThroughWindow::OnEnter() {
+  if (frequency_->isModified() || span_->isModified()) Apply();
+}
+
 void PassThroughWindow::Apply() {
   Tune(frequency_->Value(), style_.bandwidth_format);
   if (!style_.history_is_of_one_band) history_.Clear();

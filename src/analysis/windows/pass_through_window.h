@@ -26,7 +26,7 @@ class PassThroughWindow : public ChildWindow {
  protected:
   void OnStart() override;
   void OnOpened() override { TuneToCursor(); }
-  void OnEnter() override { Apply(); }
+  void OnEnter() override;
 
  private:
   void AddControls();

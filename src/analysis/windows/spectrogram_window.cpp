@@ -151,11 +151,7 @@ void SpectrogramWindow::OnClosed() {
 }
 
 void SpectrogramWindow::OnEnter() {
-  if (interval_) {
-    ApplyInterval();
-  } else {
-    Close();
-  }
+  if (interval_ && interval_->isModified()) ApplyInterval();
 }
 
 void SpectrogramWindow::TakeAxesFromMainChart() {

@@ -33,6 +33,7 @@ TEST(PassThrough, FollowsTheCursorsLineAndSavesTheLatestLevelsInOrder) {
   host.chart.SetPx(8);
   emit host.chart.DblClick();
   host.FeedNumbered(13, 13);
+  QTest::keyClick(&window, Qt::Key_Return);  // With nothing typed it costs no history.
   const QStringList lines = SavedLines(window);
   ASSERT_EQ(lines.size(), 6 + 10);
   EXPECT_EQ(lines.first(7), QStringList({"Проходная узкополосного спектра", "Вход %s", "Опыт",

@@ -108,6 +108,21 @@ TEST(Spectrogram, HistoryOutlastsSettingsThatDoNotTouchIt) {
   EXPECT_TRUE(view.Row(32).empty());
 }
 
+TEST(Spectrogram, EnterAppliesATypedIntervalAndNeverCostsTheHistory) {
+  for (const Analyser analyser : {kNarrowspec, kOctavespec, kCrossspec, kCrossoctave}) {
+    for (const WindowKind kind : {kSpectrogram, kSpectrogram3D}) {
+      SCOPED_TRACE(testing::Message() << static_cast<int>(analyser) << ' ' << static_cast<int>(kind));
+      Host host(analyser);
+      ChildWindow& window = host.Open(kind);
+      const SpectrogramView& view = ViewOf(window);
+      host.FeedNumbered(1, 1);
+      QTest::keyClick(&window, Qt::Key_Return);
+      EXPECT_TRUE(window.isVisible());
+      EXPECT_FALSE(view.Row(view.Rows() - 1).empty());
+    }
+  }
+}
+
 TEST(Spectrogram, ARecordBeginsANewHistory) {
   Host host(kOctavespec);
   const SpectrogramView& view = ViewOf(host.Open(kSpectrogram));
