@@ -21,7 +21,7 @@ void DescribeLevels(glchart::CGlchartCtrl& chart, const Description& measured) {
   if (chart.TypeYData() != measured.settings.decibels) chart.SetTypeYData(measured.settings.decibels);
   chart.SetLog(measured.settings.decibels);
   chart.SetReference(measured.Reference());
-  chart.SetTextYAxis(measured.signal.unit);
+  chart.SetTextYAxis(measured.Unit());
 }
 
 PolarWindow::PolarWindow(frame::CDialog_QEL& host) : FloatingWindow(host) {

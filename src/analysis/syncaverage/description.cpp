@@ -15,16 +15,19 @@ float Description::Reference() const {
   return signal.reference > 0 ? signal.reference : analysis::kFallbackReference;
 }
 
+QString Description::Unit() const {
+  constexpr const char* kSuffixes[] = {"/c^2", "/c", "", "*c", "*c^2"};
+  return signal.unit + kSuffixes[static_cast<int>(settings.integration)];
+}
+
 QString Description::LevelUnit() const {
-  return settings.decibels ? "дБ" : signal.unit;
+  return settings.decibels ? "дБ" : Unit();
 }
 
 QString Description::ValueFormat() const {
-  constexpr const char* kSuffixes[] = {"/c^2", "/c", "", "*c", "*c^2"};
   const frame::Digits digits = frame::DigitsFor(signal.max_level + shift, signal.min_level, frame::kChartDigits);
   const bool is_signal = settings.integration == analysis::Integration::kNone;
-  return (is_signal ? digits.Conversion() : frame::kAnySize) + ' ' + signal.unit +
-         kSuffixes[static_cast<int>(settings.integration)];
+  return (is_signal ? digits.Conversion() : frame::kAnySize) + ' ' + Unit();
 }
 
 QString Description::LevelFormat() const {

@@ -19,7 +19,9 @@ struct Description {
 
   /// The level of 0 dB.
   float Reference() const;
-  /// The unit of the orders as files and scales name it.
+  /// That of the averaged period, which may be an integral or a derivative.
+  QString Unit() const;
+  /// The unit of the orders as files name it.
   QString LevelUnit() const;
 
   // A conversion and its unit: for a point of the period, and for the level of an order.

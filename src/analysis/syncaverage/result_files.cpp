@@ -29,7 +29,7 @@ QString PeriodTable(const Description& measured, std::span<const float> period) 
   const QString& name = measured.signal.name;
   QString text = Header(measured, kProgram.title, measured.signal.Title() + '(' + measured.reference.Title() + ')',
                         "Развертка - 0 - 360 град.");
-  text += "<f>\t" + name + "\nград\t" + measured.signal.unit + '\n';
+  text += "<f>\t" + name + "\nград\t" + measured.Unit() + '\n';
   for (int i = 0; i < std::ssize(period); ++i) {
     text += FormatNumber(u"%f\t", i * kPeriodDegrees / kPeriodPoints) + DecimalText(period[i]) + '\n';
   }
@@ -62,8 +62,8 @@ QStringList SpectrogramComments(const Description& measured) {
   QString text =
       Header(measured, "Спектрограмма уровней гармоник", measured.signal.name, "Гармоники" + OrderRange(measured));
   text += "№\tВремя\tУровень\n";
-  text += measured.settings.decibels ? FormatNumber(u" \tс\tдБ(%f", measured.Reference()) + measured.signal.unit + ')'
-                                     : "\tс\t" + measured.signal.unit;
+  text += measured.settings.decibels ? FormatNumber(u" \tс\tдБ(%f", measured.Reference()) + measured.Unit() + ')'
+                                     : "\tс\t" + measured.Unit();
   return text.split('\n');
 }
 

@@ -6,6 +6,7 @@
 
 #include "analysis/syncaverage/accumulator.h"
 #include "analysis/syncaverage/remote.h"
+#include "analysis/syncaverage/result_files.h"
 #include "support/signals.h"
 
 namespace qelora::syncaverage {
@@ -200,6 +201,18 @@ TEST(Period, OfFewSamplesHasNoHarmonicsOfItsOwn) {
   const std::vector<float> levels = HarmonicLevels(period, 12, transform);
   EXPECT_NEAR(levels.front(), std::numbers::sqrt2 / 2, 0.003);
   for (int order = 2; order <= 12; ++order) EXPECT_LT(levels[order - 1], 0.001) << order;
+}
+
+TEST(SyncFiles, NameTheUnitOfAnIntegral) {
+  Description measured{.signal = {.name = "Вал", .unit = "g"}};
+  measured.settings.integration = analysis::Integration::kIntegral;
+  measured.settings.decibels = false;
+  measured.settings.section_points = 1;
+  const std::vector<float> values{1};
+  for (const QString& text : {PeriodTable(measured, values), OrdersTable(measured, values),
+                              SectionTable(measured, {{{1, values}}}), SpectrogramComments(measured).join('\n')}) {
+    EXPECT_TRUE(text.contains("\tg*c")) << text.toStdString();
+  }
 }
 
 TEST(SyncSettings, AHostHasNarrowerRangesThanTheValidator) {
