@@ -18,7 +18,7 @@ bool HasErraticPeriods(std::span<const float> block, const Extremes<float>& swin
   constexpr int kFewestPeriods = 16;
   constexpr int kMostPeriods = 64;
   constexpr double kLargestChange = 0.3;
-  Comparator comparator(Thresholds::ForSwing(swing), false);
+  Comparator comparator = Comparator::StartingAt(block.back(), Thresholds::ForSwing(swing));
   std::optional<std::size_t> edge;
   double total = 0;
   double change = 0;

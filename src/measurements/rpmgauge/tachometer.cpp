@@ -9,13 +9,9 @@ namespace {
 using dsp::Extremes;
 using dsp::Thresholds;
 
-/// Of the channel's range. Lower ones may be noise.
-constexpr float kLowestSurePulse = 0.02f;
-
-std::ptrdiff_t CountPulses(std::span<const float> samples, double height) {
-  PulseFinder finder;
-  return std::ranges::count_if(samples, [&](float s) { return finder.Take(s, finder.FromLastTurn(height)); });
-}
+// Of the channel's range.
+constexpr float kLowestPulse = 0.0015f;    ///< Lower ones may be hum.
+constexpr float kLowestSurePulse = 0.02f;  ///< Lower ones may be noise.
 
 /// Whether these are a shaft's pulses, and not the noise or the drift of a sensor whose shaft stands.
 bool HasPulses(std::span<const float> samples, float max_level, float min_level) {
@@ -24,12 +20,8 @@ bool HasPulses(std::span<const float> samples, float max_level, float min_level)
   const Extremes<float> after = dsp::MinMax(samples.subspan(half));
   // A drift does not come back to where it was.
   const Extremes<float> common{std::max(before.min, after.min), std::min(before.max, after.max)};
-  if (!dsp::PassesNoiseGate(common, max_level, min_level)) return false;
-  const float swing = common.max - common.min;
-  if (swing >= kLowestSurePulse * max_level) return true;
-  // Pulses are much alike, while most peaks of noise stay far below its highest.
-  constexpr int kFewestOfNoise = 8;
-  return CountPulses(samples, swing / 3) <= 2 * CountPulses(samples, 2 * swing / 3) + kFewestOfNoise;
+  return common.max - common.min > kLowestPulse * max_level &&
+         !dsp::IsStandstill(samples, common, max_level, min_level);
 }
 
 }  // namespace

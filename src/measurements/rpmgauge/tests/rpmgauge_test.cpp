@@ -79,8 +79,9 @@ TEST(Tachometer, AStandingShaftTurnsNotByTheNoiseOfItsSensor) {
     Tachometer tachometer({.rate_hz = 25'000, .length = block.size()});
     EXPECT_EQ(tachometer.Take(block, false, 10, 0.0003f)->speed_hz, 0) << rms;
   }
-  // A weak sensor still counts, also at 2.5 samples a pulse.
   Tachometer tachometer({.rate_hz = 25'000, .length = 25'000});
+  EXPECT_EQ(tachometer.Take(SineBlock(25'000, 0.002, 0.005), false, 10, 0.0003f)->speed_hz, 0) << "hum";
+  // A weak sensor still counts, also at 2.5 samples a pulse.
   EXPECT_NEAR(tachometer.Take(SineBlock(25'000, 0.4, 0.01), false, 10, 0.0003f)->speed_hz, 10'000, 1);
 }
 
@@ -132,6 +133,9 @@ TEST(Tachometer, ADriftIsNoPulse) {
 TEST(Tachometer, CountsEachPulse) {
   // 2.5 s at 50 pulses a second, and a shaft that is too slow for a speed.
   EXPECT_EQ(ReadSeconds(5, [](double t) { return t < 2.5 ? PulsesAt(t, 50) : 0; }).back().revolutions, 125);
+  // A weak sensor, which then rests high.
+  EXPECT_EQ(ReadSeconds(4, [](double t) { return PulsesAt(std::min(t, 2.50035), 2000) / 50; }).back().revolutions,
+            5000);
   const Reading slow = ReadSeconds(21, [](double t) { return PulsesAt(t, 0.3); }).back();
   EXPECT_EQ(slow.speed_hz, 0);
   EXPECT_EQ(slow.revolutions, 6);
