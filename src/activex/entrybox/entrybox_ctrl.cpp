@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "activex/common/look.h"
+#include "activex/common/number_entry.h"
 #include "platform/numbers.h"
 
 namespace qelora::activex {
@@ -40,6 +41,7 @@ CEntryboxCtrl::CEntryboxCtrl(QWidget* parent) : QLineEdit(parent) {
   setPalette(colors);
   SetCaption({});
   ShowValue();
+  ExpectEntry(this);
   connect(this, &QLineEdit::textEdited, this, &CEntryboxCtrl::TakeTypedText);
 }
 

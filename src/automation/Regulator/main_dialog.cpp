@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "activex/common/number_entry.h"
 #include "automation/Regulator/parameters_dialog.h"
 #include "frame/controls.h"
 #include "frame/entry_guard.h"
@@ -70,7 +69,6 @@ MainDialog::MainDialog()
       chart_(Named(new HistoryChart, "chart", "Графики заданного и реального профиля")) {
   LayOut();
   regulate_->setCheckable(true);
-  activex::ExpectEntry(set_value_);
   frame::EntryGuard::Hold(*regulate_);
   ShowRegulation(false);
   ShowLamp(false);

@@ -4,7 +4,6 @@
 #include <QRadioButton>
 #include <algorithm>
 
-#include "activex/common/number_entry.h"
 #include "automation/Regulator/output.h"
 #include "frame/config_file.h"
 #include "frame/controls.h"
@@ -177,7 +176,6 @@ QWidget* ParametersDialog::NewNumber(const char* name, const QString& hint, Pack
   constexpr int kWidth = 84;
   auto* box = Named(new QLineEdit, name, hint);
   box->setFixedWidth(kWidth);
-  activex::ExpectEntry(box);
   measurements::OnNumberTyped(box, [this, field, limit](std::optional<double> typed) {
     if (typed) settings_.*field = limit(*typed);
     Refresh();

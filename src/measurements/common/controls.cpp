@@ -6,6 +6,8 @@
 #include <QTimer>
 #include <chrono>
 #include <utility>
+
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
 
 namespace qelora::measurements {
@@ -106,6 +108,7 @@ QCheckBox* NewSwitch(const QString& name, const QString& text, const QString& hi
 }
 
 void OnNumberTyped(QLineEdit* box, std::function<void(std::optional<double>)> commit) {
+  activex::ExpectEntry(box);
   QObject::connect(box, &QLineEdit::editingFinished, [box, commit = std::move(commit)] {
     if (!box->isModified()) return;
     box->setModified(false);

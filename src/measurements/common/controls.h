@@ -80,7 +80,8 @@ void ShowNumber(activex::CEntryboxCtrl& box, float value);
 QCheckBox* NewSwitch(const QString& name, const QString& text, const QString& hint, std::function<void(bool)> toggle);
 
 /// Calls `commit` when the user has typed into the box and then presses Enter or leaves it; with nothing when the text
-/// is no number. A box that was only visited commits nothing, since its rounded text would replace a finer value.
+/// is no number, of which `frame::EntryGuard` tells. A box that was only visited commits nothing, since its rounded
+/// text would replace a finer value.
 void OnNumberTyped(QLineEdit* box, std::function<void(std::optional<double>)> commit);
 
 /// Does not interrupt the user's typing, nor end the selection of a text that stays.
