@@ -7,6 +7,7 @@
 
 #include "activex/common/look.h"
 #include "activex/common/repaint.h"
+#include "frame/controls.h"
 #include "measurements/common/controls.h"
 #include "platform/saturated.h"
 
@@ -57,13 +58,16 @@ void Lamp::paintEvent(QPaintEvent*) {
 ProtectionPanel::ProtectionPanel(std::function<void(const Change&)> edit) : edit_(std::move(edit)) {
   auto* column = new QVBoxLayout(this);
   column->setContentsMargins({});
-  column->addWidget(NewThresholdGroup());
+  threshold_group_ = NewThresholdGroup();
+  column->addWidget(threshold_group_);
   contact_group_ = NewContactGroup();
   column->addWidget(contact_group_);
 }
 
-void ProtectionPanel::ShowSettings(const Settings& settings, const DryContact& contact) {
+void ProtectionPanel::ShowSettings(const Settings& settings, const DryContact& contact, bool is_played) {
   const bool watching = settings.threshold_control;
+  threshold_group_->setTitle(watching && is_played ? "Пороги защиты не действуют: воспроизводится запись"
+                                                   : "Пороги защиты");
   const bool was_watching = std::exchange(watching_, watching);
   control_->setChecked(watching);
   for (int i = 0; i < kQuantities; ++i) {
@@ -76,7 +80,7 @@ void ProtectionPanel::ShowSettings(const Settings& settings, const DryContact& c
 }
 
 QGroupBox* ProtectionPanel::NewThresholdGroup() {
-  auto* group = new QGroupBox("Пороги защиты");
+  auto* group = frame::Named(new QGroupBox, "thresholds");
   auto* row = new QHBoxLayout(group);
   for (int i = 0; i < kQuantities; ++i) {
     const QString name = kThresholds[i].name;

@@ -36,7 +36,8 @@ class ProtectionPanel : public QWidget {
   /// `edit` gets what the user changes.
   explicit ProtectionPanel(std::function<void(const Change&)> edit);
 
-  void ShowSettings(const Settings& settings, const DryContact& contact);
+  /// While a record is played the thresholds only judge that.
+  void ShowSettings(const Settings& settings, const DryContact& contact, bool is_played);
   void SetLamp(Quantity quantity, Verdict state) { lamps_[quantity]->SetState(state); }
 
  private:
@@ -48,6 +49,7 @@ class ProtectionPanel : public QWidget {
 
   std::function<void(const Change&)> edit_;
   bool watching_ = false;
+  QGroupBox* threshold_group_ = nullptr;
   PerQuantity<measurements::NumberBox*> thresholds_{};
   PerQuantity<Lamp*> lamps_{};
   QCheckBox* control_ = nullptr;

@@ -479,7 +479,7 @@ TEST_F(Vibgauge, IsAfterARecordOnTheChannelThatThePanelHasSentMeanwhile) {
   }
 }
 
-TEST_F(Vibgauge, ShowsThatARecordIsTooHighButRaisesNoAlarm) {
+TEST_F(Vibgauge, ShowsThatARecordIsTooHighButRaisesNoAlarmAndSaysSo) {
   rig_.Rewrite(Modules(0.1));
   RunningDialog<MainDialog> meter;
   meter.Edit([](Settings& s) {
@@ -490,8 +490,11 @@ TEST_F(Vibgauge, ShowsThatARecordIsTooHighButRaisesNoAlarm) {
   });
   const Lamp& lamp = Control<Lamp>(meter, "acceleration_lamp");
   ASSERT_TRUE(WaitFor([&] { return lamp.state() == Verdict::kBelow && meter.port().GetDigOutEnable(0) == 1; }));
+  const auto guard = [&] { return Control<QGroupBox>(meter, "thresholds").title(); };
+  EXPECT_EQ(guard(), "Пороги защиты");
   LaggingRecord record(meter.port(), "Tone1\nCONVERT g");
   ASSERT_TRUE(WaitFor([&] { return meter.windowTitle().endsWith(" - Tone1"); }));
+  EXPECT_EQ(guard(), "Пороги защиты не действуют: воспроизводится запись");
   EXPECT_TRUE(record.PlayToEnd());
   EXPECT_TRUE(WaitFor([&] { return lamp.state() == Verdict::kExceeded; }));
   EXPECT_EQ(meter.port().GetDigOutput(0), 0);
