@@ -18,11 +18,6 @@ QByteArray AsFile(QString text) {
   return QStringEncoder(QStringEncoder::Utf16LE).encode(text.replace('\n', "\r\n"));
 }
 
-QByteArray WithCrc(const char* hex) {
-  const QByteArray frame = QByteArray::fromHex(hex);
-  return frame + platform::BytesOf(formats::Crc16Modbus(frame)).toByteArray();
-}
-
 /// Of a slave that holds in each register 1000 and its number.
 QByteArray ReplyTo(const QByteArray& request) {
   const int function = request[1];
@@ -106,33 +101,6 @@ TEST_F(Model, EachKindOfObjectReadsItsOwnValueAndAMissingOneIsBadAlone) {
   for (const auto& tag : tags) EXPECT_TRUE(Shows(model_, QString("N.%1").arg(&tag - tags), tag.shown));
 }
 
-TEST_F(Model, OnlyTheWholeReplyToTheRequestCounts) {
-  // Another slave, another function, a smart sensor's function, too few bytes, too many, a bad CRC.
-  QByteArrayList replies{WithCrc("0204020001"), WithCrc("0103020002"),     WithCrc("010c020003"),
-                         WithCrc("01040104"),   WithCrc("01040400050005"), QByteArray::fromHex("01040200060000")};
-  std::atomic<bool> answers_soundly = false;
-  std::atomic<int> requests = 0;
-  const test::SerialPeer peer("COM3", [&, unsent = QByteArray()](const QByteArray& received) mutable {
-    if (!received.isEmpty() && !answers_soundly) return replies[requests++ % replies.size()];
-    if (!received.isEmpty()) unsent = WithCrc("0104020102");
-    const QByteArray piece = unsent.left(2);
-    unsent.remove(0, 2);
-    return piece;
-  });
-  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
-  model_.AddTag("N", "T", {TagType::kLong, ObjectType::kInputRegister, 0});
-  QStringList shown;
-  ASSERT_TRUE(test::WaitFor([&] {
-    const QString text = model_.ValueOrQualityText("N.T");
-    EXPECT_FALSE(text == "Bad" && requests < 3);
-    if (!shown.contains(text)) shown << text;
-    return requests > replies.size();
-  }));
-  EXPECT_THAT(shown, ElementsAre("Uncertain", "Bad"));
-  answers_soundly = true;
-  EXPECT_TRUE(Shows(model_, "N.T", "258"));
-}
-
 TEST_F(Model, ADeadSlaveTurnsAllItsTagsBadAfterThreeRequests) {
   constexpr int kTags = 12;
   std::atomic<bool> is_dead = false;
@@ -150,7 +118,7 @@ TEST_F(Model, ADeadSlaveTurnsAllItsTagsBadAfterThreeRequests) {
   for (int i = 0; i < kTags; ++i) ASSERT_TRUE(Shows(model_, QString("N.%1").arg(i), QString::number(1000 + 2 * i)));
   is_dead = true;
   ASSERT_TRUE(test::WaitFor([&] { return bad_tags() == kTags; }));
-  EXPECT_LE(unanswered, 4);
+  EXPECT_THAT(unanswered.load(), testing::AllOf(testing::Ge(3), testing::Le(4)));
 }
 
 TEST_F(Model, ASlowSlaveThatDiesIsBadAtItsNextRequest) {

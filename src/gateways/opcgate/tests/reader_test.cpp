@@ -119,6 +119,48 @@ TEST(Reader, EachValueIsItsOwnHoweverSlowTheSlaveIsAndWhateverGetsLost) {
   }
 }
 
+/// A slave whose reply to anything is the same, and comes in pieces.
+class LineWithOneReply : public Reader::Line {
+ public:
+  LineWithOneReply(test::FakeClock& clock, const QByteArray& reply) : clock_(clock), reply_(reply) {}
+
+  void Send(const QByteArray&) override { unsent_ = reply_; }
+
+  QByteArray Hear(Reader::Duration patience) override {
+    const QByteArray piece = unsent_.left(2);
+    unsent_.remove(0, piece.size());
+    if (piece.isEmpty()) clock_.Advance(patience);
+    return piece;
+  }
+
+ private:
+  test::FakeClock& clock_;
+  const QByteArray reply_;
+  QByteArray unsent_;
+};
+
+TEST(Reader, OnlyTheWholeReplyToTheRequestCounts) {
+  const struct {
+    const char* name;
+    const char* reply;
+    int value = -1;  ///< None.
+    int crc_error = 0;
+  } cases[] = {{"its own", "0104020102", 0x0102},    {"another slave's", "0204020001"},
+               {"another function's", "0103020002"}, {"a smart sensor's", "010c020003"},
+               {"too few bytes", "01040104"},        {"too many bytes", "01040400050005"},
+               {"a bad CRC", "0104020006", -1, 1}};
+  for (const auto& [name, hex, value, crc_error] : cases) {
+    QByteArray reply = QByteArray::fromHex(hex);
+    const std::uint16_t crc = formats::Crc16Modbus(reply) + crc_error;
+    reply += platform::BytesOf(crc);
+    test::FakeClock clock;
+    LineWithOneReply line(clock, reply);
+    ModbusTransfer transfer{1, formats::ModbusFunction::kReadInputRegisters, 0, 1};
+    Reader(line, clock).Read(transfer);
+    EXPECT_EQ(transfer.status == ModbusStatus::kGood ? transfer.data[0] : -1, value) << name;
+  }
+}
+
 TEST(Reader, NoiseAfterAnAnswerIsNotTakenForASecondOne) {
   EXPECT_LE(ReadAll({.noisy = 100}).time, ReadAll({}).time * 1.01);
 }
