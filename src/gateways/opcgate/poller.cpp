@@ -14,8 +14,6 @@ constexpr auto kPauseAfterRequest = 20ms;
 constexpr auto kLongestWrite = 1s;
 constexpr auto kPauseWithoutPort = 1s;
 constexpr int kFailuresToBad = 3;
-/// Then the tags are bad, though the slave may still answer.
-constexpr auto kSilenceToBad = 2500ms;
 
 std::mutex all_mutex;
 /// In the order in which their nodes were added.
@@ -31,27 +29,22 @@ class SlaveLine : public Reader::Line {
     constexpr int kReplyBytes = 7;
     constexpr int kBitsOfAByte = 11;  // With its start bit and two stop bits.
     const auto time_on_line = 1ms * ((request.size() + kReplyBytes) * kBitsOfAByte * 1000 / speed_);
-    awaits_reply_ = port_.Write(request, kLongestWrite);
+    port_.Write(request, kLongestWrite);
     // No reply comes sooner, and each piece of it would wake the thread.
     platform::SleepUnlessStopped(time_on_line, stop_);
   }
 
   QByteArray Hear(Reader::Duration patience) override {
-    const auto longest = std::chrono::ceil<std::chrono::milliseconds>(patience);
-    const auto first_wait = awaits_reply_ ? std::min<std::chrono::milliseconds>(longest, kSilenceToBad) : longest;
-    const QByteArray heard = port_.Read(first_wait);
-    awaits_reply_ = false;
-    if (!heard.isEmpty() || longest == first_wait) return heard;
-    show_silence_();
-    return port_.Read(longest - first_wait);
+    return port_.Read(std::chrono::ceil<std::chrono::milliseconds>(patience));
   }
+
+  void ShowSilence() override { show_silence_(); }
 
  private:
   platform::SerialLine& port_;
   const int speed_;
   const std::function<void()> show_silence_;
   const std::stop_token stop_;
-  bool awaits_reply_ = false;
 };
 
 }  // namespace

@@ -13,6 +13,8 @@ using formats::ModbusTransfer;
 
 constexpr Reader::Duration kLeastPatience = 500ms;
 constexpr Reader::Duration kMostPatience = 5s;
+/// Then the slave may be gone.
+constexpr Reader::Duration kShownSilence = 2500ms;
 constexpr Reader::Duration kLeastSilence = 1s;
 constexpr Reader::Duration kLeastRest = 100ms;
 /// For how long a slow reply shows how slow the slave may be.
@@ -74,11 +76,15 @@ bool Reader::Exchange(ModbusTransfer& transfer) {
   const Duration patience = unanswered_ >= kRequestsToLoseSlave
                                 ? kMostPatience
                                 : std::clamp(3 * SlowestReply(), kLeastPatience, kMostPatience);
-  return Hear(patience, [&](QByteArrayView heard) {
+  const auto holds_reply = [&](QByteArrayView heard) {
     // The parser lets through what only the smart sensors may send.
     return ParseRtuReply(heard, formats::RtuCarrier::kSerial, transfer) &&
            (transfer.IsException() || transfer.reply_function == static_cast<int>(transfer.function));
-  });
+  };
+  if (Hear(std::min(patience, kShownSilence), holds_reply)) return true;
+  if (patience <= kShownSilence) return false;
+  line_.ShowSilence();
+  return Hear(patience - kShownSilence, holds_reply);
 }
 
 bool Reader::AwaitSilence() {

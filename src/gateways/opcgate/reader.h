@@ -21,6 +21,8 @@ class Reader {
     virtual void Send(const QByteArray& request) = 0;
     /// All that has come since the last call. When that is nothing, it waits for the first bytes.
     virtual QByteArray Hear(Duration patience) = 0;
+    /// The slave has not answered for so long that it may be gone, though a reply is still awaited.
+    virtual void ShowSilence() {}
   };
 
   Reader(Line& line, const platform::Clock& clock) : line_(line), clock_(clock) {}

@@ -132,6 +132,7 @@ TEST_F(Model, ASlowSlaveThatDiesIsBadAtItsNextRequest) {
           time = now + 1500ms;
         }
         requests += !request.isEmpty();
+        if (!request.isEmpty() && is_dead) return QByteArray(1, '\0');  // Nobody drives the line any more.
         return now < time ? QByteArray() : std::exchange(unsent, {});
       });
   ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
