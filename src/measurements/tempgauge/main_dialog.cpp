@@ -3,8 +3,8 @@
 #include <QLabel>
 #include <cmath>
 
-#include "formats/number_pairs.h"
 #include "frame/controls.h"
+#include "platform/files.h"
 #include "platform/numbers.h"
 #include "qxadc/device_type.h"
 #include "server/shared/server_info.h"
@@ -79,15 +79,14 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
 }
 
 std::optional<QByteArray> MainDialog::LoadParameters() {
-  for (const auto& [nominal_ohms, known_ohms] : formats::ReadNumberPairs(KindPath())) {
-    engine_.SetKind({nominal_ohms == 50 ? 50.0 : 100.0, known_ohms});
-  }
+  const QString stored = platform::ReadTextLines(KindPath()).value_or(QStringList()).value(0);
+  engine_.kind().SetNominalOhms(platform::ParseNumber(stored).value_or(0));
   return Meter::LoadParameters();
 }
 
 bool MainDialog::SaveParameters() {
-  const formats::NumberPair kind{engine_.kind().nominal_ohms, engine_.kind().known_ohms};
-  const bool has_kind = formats::WriteNumberPairs(KindPath(), {&kind, 1});
+  const QString nominal_ohms = QString::number(engine_.kind().NominalOhms());
+  const bool has_kind = platform::WriteTextFile(KindPath(), nominal_ohms, platform::TextEncoding::kAnsi);
   return Meter::SaveParameters() && has_kind;
 }
 

@@ -1,7 +1,6 @@
 #include "measurements/tempgauge/thermometer.h"
 
 #include <cmath>
-#include <numbers>
 
 #include "dsp/statistics.h"
 
@@ -13,34 +12,30 @@ double Celsius(const Circuit& circuit, double resistance_ratio) {
   return (resistance_ratio / (1 + alpha * circuit.offset_deg) - 1) / alpha;
 }
 
-/// Whether neither is `factor` times the other.
-bool AreNear(double a, double b, double factor) {
-  return a < factor * b && b < factor * a;
-}
-
 }  // namespace
 
-void SensorKind::Follow(double before_ohms, double now_ohms) {
-  constexpr double kFewestOhms = 10;
-  constexpr double kMostOhms = 400;
-  if (!(now_ohms > kFewestOhms && now_ohms < kMostOhms)) return;  // A wire is broken or shorted.
+double SensorKind::Follow(double ohms) {
+  double seen = nominal_ohms_;
+  if (ohms > 30 && ohms < 60) seen = 50;     // One of 100 Ω would be below -99 °C.
+  if (ohms > 105 && ohms < 400) seen = 100;  // One of 50 Ω would be above 290 °C.
 
-  constexpr double kSteady = 1.05;
-  constexpr double kJump = std::numbers::sqrt2;  // Sensors of the two kinds differ by 2 at one temperature.
-  if (known_ohms > 0 && !AreNear(before_ohms, now_ohms, kSteady)) return;  // One is being changed for another.
-  if (AreNear(known_ohms, now_ohms, kJump)) {
-    known_ohms = now_ohms;
-    return;
-  }
+  constexpr int kLongerThanALooseContact = 20;
+  blocks_of_another_ = seen == nominal_ohms_ ? 0 : blocks_of_another_ + 1;
+  if (nominal_ohms_ == 0 || blocks_of_another_ == kLongerThanALooseContact) nominal_ohms_ = seen;
+
   constexpr double kFewestOhmsOf100 = 81.6;
-  nominal_ohms = now_ohms < kFewestOhmsOf100 ? 50 : 100;
-  const double ratio = now_ohms / nominal_ohms;
-  const bool is_near_room_temperature = ratio > 0.9 && ratio < 1.25;
-  known_ohms = is_near_room_temperature ? now_ohms : 0;
+  if (nominal_ohms_ > 0) return nominal_ohms_;
+  return ohms < kFewestOhmsOf100 ? 50 : 100;
 }
 
 double Thermometer::Measure(const Circuit& circuit, const Signal& measured, const Signal& reference) {
-  if (circuit.excitation == Excitation::kDirect) return MeasureDirect(circuit, measured, reference);
+  if (circuit.excitation == Excitation::kDirect) {
+    constexpr double kReferenceOhms = 510;
+    const double across_reference = dsp::Mean(reference.samples);
+    if (std::abs(across_reference) <= reference.noise) return NAN;
+    const double ohms = kReferenceOhms * dsp::Mean(measured.samples) / across_reference;
+    return Celsius(circuit, ohms / kind_.Follow(ohms));
+  }
   const auto cycles = dsp::CountCycles(measured.samples);
   if (!cycles) return NAN;
   detector_.Tune(*cycles);
@@ -49,18 +44,6 @@ double Thermometer::Measure(const Circuit& circuit, const Signal& measured, cons
   if (across_sensor <= measured.noise || across_both <= reference.noise) return NAN;
   const double share = across_sensor / across_both;
   return Celsius(circuit, share / (1 - share));
-}
-
-double Thermometer::MeasureDirect(const Circuit& circuit, const Signal& measured, const Signal& reference) {
-  if (std::abs(dsp::Mean(reference.samples)) <= reference.noise) return NAN;
-  const auto ohms = [&](std::size_t first, std::size_t length) {
-    constexpr double kReferenceOhms = 510;
-    return kReferenceOhms * dsp::Mean(measured.samples.subspan(first, length)) /
-           dsp::Mean(reference.samples.subspan(first, length));
-  };
-  const std::size_t length = measured.samples.size();
-  kind_.Follow(ohms(0, length / 2), ohms(length / 2, length - length / 2));
-  return Celsius(circuit, ohms(0, length) / kind_.nominal_ohms);
 }
 
 }  // namespace qelora::tempgauge

@@ -34,15 +34,20 @@ struct Circuit {
   double offset_deg = 0;
 };
 
-/// Whether a sensor with direct current has 50 or 100 Ω at 0 °C. A hot one of the first kind and a cold one of the
-/// second have the same resistance, so what is seen near room temperature stands until the resistance jumps.
-struct SensorKind {
-  double nominal_ohms = 100;
-  /// The last one by which the kind is known; 0 while it is only guessed.
-  double known_ohms = 0;
+/// What a sensor with direct current has at 0 °C: 50 or 100 Ω. A hot one of the first kind and a cold one of the second
+/// have the same resistance, so the kind is learned from those that only one of them has, and stands in between.
+class SensorKind {
+ public:
+  /// 0 until it has been learned.
+  double NominalOhms() const { return nominal_ohms_; }
+  void SetNominalOhms(double ohms) { nominal_ohms_ = ohms == 50 || ohms == 100 ? ohms : 0; }
 
-  /// Takes the resistance in the two halves of a block.
-  void Follow(double before_ohms, double now_ohms);
+  /// Takes the resistance of the next block. The result is what to take for the nominal one.
+  double Follow(double ohms);
+
+ private:
+  double nominal_ohms_ = 0;
+  int blocks_of_another_ = 0;
 };
 
 class Thermometer {
@@ -51,12 +56,9 @@ class Thermometer {
   /// more than noise, nor when an alternating voltage is, or has less than one whole period.
   double Measure(const Circuit& circuit, const Signal& measured, const Signal& reference);
 
-  const SensorKind& kind() const { return kind_; }
-  void SetKind(const SensorKind& kind) { kind_ = kind; }
+  SensorKind& kind() { return kind_; }
 
  private:
-  double MeasureDirect(const Circuit& circuit, const Signal& measured, const Signal& reference);
-
   dsp::QuadratureDetector detector_;
   SensorKind kind_;
 };

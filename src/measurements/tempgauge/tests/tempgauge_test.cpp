@@ -32,7 +32,7 @@ TEST(Thermometer, TellsA50OhmSensorFromA100OhmOneAndTakesOffTheOffset) {
   } cases[] = {{102, 0, 0, 5.115}, {71.4, 2, 0, 100}, {142.6, 3, 0, 100}, {161.7, 4, 0, 100}, {103.85, 1, 10, 0}};
   for (const auto& [ohms, sensor, offset_deg, celsius] : cases) {
     const Circuit circuit{Excitation::kDirect, kSensors[sensor], offset_deg};
-    const std::vector sensor_mv{ohms, ohms}, reference_mv{510.0f, 510.0f};
+    const std::vector sensor_mv{ohms}, reference_mv{510.0f};
     EXPECT_NEAR(Thermometer().Measure(circuit, {sensor_mv}, {reference_mv}), celsius, 1e-3) << ohms;
   }
 }
@@ -49,30 +49,34 @@ TEST(Thermometer, HasNoReadingWithoutAnExcitation) {
   }
 }
 
-TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorUntilItsResistanceJumps) {
+TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorInHeatAndCold) {
   constexpr float kBrokenWire = 1e6f;
+  constexpr int kSecond = 10;
   const struct {
     const char* name;
     std::vector<float> ohms;
     double celsius;
+    int seconds = 4;
   } cases[] = {
       {"100 Ω cools", {107.79f, 80.31f, 60.26f}, -103.2},
       {"50 Ω heats up", {53.9f, 70, 95}, 233.8},
-      {"a loose contact in the cold", {107.79f, 80.31f, kBrokenWire, 0, 80.31f}, -51.1},
+      {"first measured in heat, and then colder", {150.0f, 76.33f}, -61.5},
+      {"a broken wire in the cold", {107.79f, 80.31f, kBrokenWire, 0, 80.31f}, -51.1},
+      {"a loose contact in the cold", {107.79f, 107.79f, 107.79f, 80.31f, 40, 80.31f}, -51.1, 1},
       {"another sensor of 50 Ω", {107.79f, 53.9f}, 20.3},
       {"another sensor of 100 Ω", {53.9f, 107.79f}, 20.2},
       {"taken for 50 Ω at first", {80.31f, 107.79f, 80.31f}, -51.1},
-      {"taken for 100 Ω at first", {85, 53.9f, 70, 85}, 181.8},
+      {"taken for 100 Ω at first", {95, 53.9f, 70, 85}, 181.8},
   };
-  for (const auto& [name, ohms, celsius] : cases) {
-    constexpr int kBlock = 10;
+  for (const auto& [name, ohms, celsius, seconds] : cases) {
+    // Blocks of a second, of which ten come in each.
     std::vector<float> signal;
-    for (const float resistance : ohms) signal.insert(signal.end(), 2 * kBlock, resistance);
-    const std::vector reference(kBlock, 510.0f);
+    for (const float resistance : ohms) signal.insert(signal.end(), seconds * kSecond, resistance);
+    const std::vector reference(kSecond, 510.0f);
     Thermometer thermometer;
     double last = 0;
-    for (std::size_t start = 0; start + kBlock <= signal.size(); ++start) {
-      last = thermometer.Measure({Excitation::kDirect, kSensors[1]}, {std::span(signal).subspan(start, kBlock)},
+    for (std::size_t start = 0; start + kSecond <= signal.size(); ++start) {
+      last = thermometer.Measure({Excitation::kDirect, kSensors[1]}, {std::span(signal).subspan(start, kSecond)},
                                  {reference});
     }
     EXPECT_NEAR(last, celsius, 0.1) << name;
@@ -164,7 +168,7 @@ RigModule SensorOf(double ohms, double milliamperes = 1) {
 }
 
 TEST(TempgaugeAlone, KeepsTheKindOfAColdSensorOverPausesAndRestarts) {
-  const Rig rig(SensorOf(107.79));
+  const Rig rig(SensorOf(109.73));
   const auto read = [](RunningDialog<MainDialog>& meter, double celsius) {
     return WaitForReading(Control(meter, "temperature"), celsius, 0.5);
   };
@@ -172,14 +176,14 @@ TEST(TempgaugeAlone, KeepsTheKindOfAColdSensorOverPausesAndRestarts) {
     RunningDialog<MainDialog> meter;
     Choose(Control<QComboBox>(meter, "sensor"), 1);
     Choose(Control<QComboBox>(meter, "reference"), 1);
-    EXPECT_TRUE(read(meter, 20.2));
+    EXPECT_TRUE(read(meter, 25.3));
     rig.UnplugAll();
     EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "No Data"));
-    rig.Rewrite(SensorOf(80.31));
-    EXPECT_TRUE(read(meter, -51.1));
+    rig.Rewrite(SensorOf(76.33));
+    EXPECT_TRUE(read(meter, -61.5));
   }
   RunningDialog<MainDialog> meter;
-  EXPECT_TRUE(read(meter, -51.1));
+  EXPECT_TRUE(read(meter, -61.5));
   rig.Rewrite(SensorOf(53.9));
   EXPECT_TRUE(read(meter, 20.3)) << "another sensor, of 50 Ω";
   rig.Rewrite(SensorOf(53.9, 0));
