@@ -54,7 +54,11 @@ void ReadScales(const std::stop_token& stop, const ScaleHandlers& handlers) {
   QString port_name;
   do {
     take(decoder.Feed(line->Read()));
-    handlers.on_weight(end_of_newest.hasExpired() ? NAN : newest);
+    if (!std::isnan(newest) && end_of_newest.hasExpired()) {
+      newest = NAN;
+      decoder = {};  // It compares a weight with the last ones.
+    }
+    handlers.on_weight(newest);
     if (line->Name() != port_name) handlers.on_found(port_name = line->Name());
   } while (platform::SleepUnlessStopped(kReadingPause, stop));
 }

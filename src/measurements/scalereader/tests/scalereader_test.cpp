@@ -6,6 +6,7 @@
 
 #include "measurements/scalereader/frame_decoder.h"
 #include "measurements/scalereader/main_dialog.h"
+#include "measurements/scalereader/worker.h"
 #include "platform/text.h"
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
@@ -162,6 +163,31 @@ TEST_F(Scalereader, FindsScalesThatSendASingleFrameWhileItListens) {
     return Frame(125, 8);
   });
   EXPECT_TRUE(WaitForReading(Control(RunningDialog<MainDialog>(), "weight"), 12.5, 0));
+}
+
+TEST_F(Scalereader, HasNoWeightFromBeforeASilence) {
+  std::atomic<int> grams = 500;
+  std::atomic<bool> silent = false;
+  const SerialPeer scales("COM2", [&, next = QDeadlineTimer(0)](const QByteArray&) mutable {
+    if (silent || !next.hasExpired()) return QByteArray();
+    next.setRemainingTime(400);
+    return Frame(grams, 0);
+  });
+  std::atomic<float> weight = 0;
+  std::atomic<bool> is_old_back = false;
+  const std::jthread reader(ReadScales, ScaleHandlers{.on_found = [](const auto&) {},
+                                                      .on_weight =
+                                                          [&](float newest) {
+                                                            is_old_back = is_old_back || (grams == 0 && newest == 500);
+                                                            weight = newest;
+                                                          }});
+  ASSERT_TRUE(WaitFor([&] { return weight == 500; }));
+  silent = true;
+  ASSERT_TRUE(WaitFor([&] { return std::isnan(weight); }));
+  grams = 0;
+  silent = false;
+  EXPECT_TRUE(WaitFor([&] { return weight == 0; }));
+  EXPECT_FALSE(is_old_back);
 }
 
 TEST_F(Scalereader, GoesOnWithScalesThatComeBackAtAnotherPort) {
