@@ -51,6 +51,11 @@ double NoiseGate(float max_level, float min_level) {
   return TellsStep(max_level, min_level) ? Gate(max_level, min_level) : 0;
 }
 
+double OffsetGate(float max_level, float min_level) {
+  constexpr double kLargestOffset = 0.001;  // Of the range.
+  return TellsStep(max_level, min_level) ? kLargestOffset * max_level : 0;
+}
+
 bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level) {
   return TellsStep(max_level, min_level) && !PassesNoiseGate(extremes, max_level, min_level);
 }

@@ -15,9 +15,11 @@ bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min
 /// Whether a channel tells its smallest step: what a record leaves out is taken for 1, which may be as much as its
 /// signal.
 bool TellsStep(float max_level, float min_level);
-/// The amplitude of that gate, for whoever has one already: of one frequency, or a constant. 0 when the channel does
-/// not tell its smallest step.
+/// The amplitude of that gate, for whoever has that of one frequency. 0 when the channel does not tell its smallest
+/// step.
 double NoiseGate(float max_level, float min_level);
+/// The same for a constant, which must exceed the offset of an input at which nothing is.
+double OffsetGate(float max_level, float min_level);
 /// Whether a block surely holds nothing but noise.
 bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level);
 /// Whether a block of a shaft's pulses, which have lately swung so far, holds nothing but the noise of a sensor whose

@@ -19,4 +19,10 @@ inline Signal SignalIn(const frame::Block& block, int place) {
   return {block.samples[place], dsp::NoiseGate(levels.max, levels.min)};
 }
 
+/// The same for a signal of direct current.
+inline Signal ConstantIn(const frame::Block& block, int place) {
+  const frame::ChannelLevels levels = block.levels[place];
+  return {block.samples[place], dsp::OffsetGate(levels.max, levels.min)};
+}
+
 }  // namespace qelora::measurements

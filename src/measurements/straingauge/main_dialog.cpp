@@ -3,9 +3,9 @@
 #include <QPushButton>
 #include <cmath>
 
-#include "dsp/crossings.h"
 #include "frame/controls.h"
 #include "frame/value_format.h"
+#include "measurements/common/signal.h"
 #include "measurements/straingauge/parameters_dialog.h"
 #include "measurements/straingauge/program.h"
 #include "platform/numbers.h"
@@ -121,9 +121,9 @@ void MainDialog::OpenParameters() {
 double MainDialog::Measure(frame::Block& block) {
   // The channel may have got another sensitivity in the gap.
   if (!block.continues) bridge_.SmoothAnew();
-  const frame::ChannelLevels excitation = block.levels.back();
-  published_.PutRamps(block, bridge_.Measure(block.samples.front(), block.samples.back(),
-                                             dsp::NoiseGate(excitation.max, excitation.min)));
+  const auto take = settings().alternating_current ? measurements::SignalIn : measurements::ConstantIn;
+  const measurements::Signal excitation = take(block, static_cast<int>(block.samples.size()) - 1);
+  published_.PutRamps(block, bridge_.Measure(block.samples.front(), excitation.samples, excitation.noise));
   reader().SetBlockSize(block_length_ + static_cast<int>(bridge_.Carry()));
   return bridge_.Smoothed();
 }

@@ -99,10 +99,9 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 double MainDialog::Measure(frame::Block& block) {
+  const auto take = circuit_.excitation == Excitation::kDirect ? measurements::ConstantIn : measurements::SignalIn;
   const double celsius =
-      block.result == dataport::ReadCode::kHasNan
-          ? NAN
-          : engine_.Measure(circuit_, measurements::SignalIn(block, 0), measurements::SignalIn(block, 1));
+      block.result == dataport::ReadCode::kHasNan ? NAN : engine_.Measure(circuit_, take(block, 0), take(block, 1));
   published_.PutRamp(block, celsius);
   return celsius;
 }

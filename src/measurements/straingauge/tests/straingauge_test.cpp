@@ -120,7 +120,7 @@ TEST_F(Straingauge, BlendsNoReadingsOfTwoSensitivities) {
 }
 
 TEST(StraingaugeAlone, HasNoRelativeValueWithoutAnExcitation) {
-  const Rig rig(RigModule{.inputs = {Dc(0.01), Sum({Dc(0.0002), Noise(0.0005, 1)}), Dc(5)}});
+  const Rig rig(RigModule{.bits = 32, .inputs = {Dc(0.01), Sum({Dc(0.002), Noise(0.0001, 1)}), Dc(5)}});
   HostedProgram meter("straingauge");
   for (const auto& [code, value] : {std::pair(0, 0), {1, 2}, {4, 2}, {5, 100}, {8, 1}}) meter.SetParam(code, value);
   ASSERT_TRUE(meter.WaitForValue(100, 3));

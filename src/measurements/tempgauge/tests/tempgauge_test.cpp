@@ -164,7 +164,7 @@ TEST_F(Tempgauge, TakesARecordsCircuitFromTheModuleThatRecordedIt) {
 /// A module with current sources, at whose inputs are a sensor and its reference resistor.
 RigModule SensorOf(double ohms, double milliamperes = 1) {
   const auto input = [&](double across) { return Sum({Dc(across * milliamperes / 1000), Noise(0.0002, int(across))}); };
-  return {.inputs = {input(ohms), input(510)}};
+  return {.bits = 32, .inputs = {input(ohms), input(510)}};
 }
 
 TEST(TempgaugeAlone, KeepsTheKindOfAColdSensorOverPausesAndRestarts) {
@@ -186,7 +186,7 @@ TEST(TempgaugeAlone, KeepsTheKindOfAColdSensorOverPausesAndRestarts) {
   EXPECT_TRUE(read(meter, -61.5));
   rig.Rewrite(SensorOf(53.9));
   EXPECT_TRUE(read(meter, 20.3)) << "another sensor, of 50 Ω";
-  rig.Rewrite(SensorOf(53.9, 0));
+  rig.Rewrite(SensorOf(53.9, 0.001));
   EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "No Data")) << "no current";
 }
 
