@@ -173,6 +173,7 @@ TEST_P(RecordedSweep, RunsOnUndisturbedWhileAutologReadsAndSetsUpTheModule) {
   autolog.Press("parameters");
   autolog.Press("Включать генератор синуса");
   autolog.Press("Сохранить");
+  autolog.Press("Да");  // The recordings on the card are of other sensors.
   EXPECT_TRUE(autolog.WaitForText("message", "выход занят"));
   autolog.TryPress("OK");
   autolog.Press("download");
