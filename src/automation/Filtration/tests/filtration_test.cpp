@@ -438,7 +438,9 @@ TEST_F(Filtration, FiltersARecordFromItsStartAndAgainAfterASeek) {
   window.Edit([](Settings& s) { s.filters[0].stages.low_pass_on = 0; });
   server.ReaderCommand = server::PlaybackCommand::kStart;
   EXPECT_TRUE(WaitFor([&] {
-    return std::abs(Rms(client_.ReadAt(client_.WaitForChannel("Фильтр 1"), 3.5, 25'000)) - std::sqrt(0.5)) < 1e-3;
+    // The start may set the channel's time back under a read.
+    const auto block = client_.TryReadAt(client_.WaitForChannel("Фильтр 1"), 3.5, 25'000);
+    return block && std::abs(Rms(*block) - std::sqrt(0.5)) < 1e-3;
   }));
 }
 
