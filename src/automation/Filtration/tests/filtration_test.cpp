@@ -172,28 +172,28 @@ TEST_F(Filtration, DesignsAnewForItsSourcesNewRate) {
 }
 
 TEST_F(Filtration, AHundredFiltersGoOnUndisturbedByAnotherProgramAndByAnEdit) {
+  // At this rate the rings hold 250 s, and so outlast a busy machine's hold-ups.
+  constexpr float kRateHz = 1000;
+  const LivePublisher source("Source", kRateHz, [](std::int64_t) { return 1000.0f; });
   RunningDialog<MainDialog> window;
-  window.Edit([](Settings& s) {
+  window.Edit([&](Settings& s) {
     s.filter_count = 250;
     for (FilterRecord& record : s.filters) {
-      SetSource(record, kOneVolt);
-      record.stages.low_pass_on = 1;
+      SetSource(record, client_.WaitForChannel("Source"));
+      record.stages = {.low_pass_on = 1, .low_pass_hz = 200};
     }
   });
-  ASSERT_TRUE(client_.WaitForLevel("Фильтр 100", 50'000, 1000, 0.01));
-  // A stage is judged while it lasts, and in a decade whose ring holds 80 s, so that a slow machine does not push it
-  // out of the rings. What is missing is missing there too.
-  constexpr int kDecade = 2;
-  std::int64_t judged = client_.CurrentSample(0);
+  ASSERT_TRUE(client_.WaitForLevel("Фильтр 100", 2000, 1000, 0.01));
+  std::int64_t judged = dataport::SampleAtTime(client_.CurrentTime(0), kRateHz);
   const auto expect_steady = [&](const char* stage) {
     const double end_s = client_.WaitSeconds(0, 0.4);
-    const std::int64_t end = dataport::SampleAtTime(end_s, 25'000);
+    const std::int64_t end = dataport::SampleAtTime(end_s, kRateHz);
     for (int number = 1; number <= kMostFilters; ++number) {
       const QString name = QString("Фильтр %1").arg(number);
-      std::vector<float> block((end - judged) / server::kDecadeFactors[kDecade] + 1);
+      std::vector<float> block(end - judged);
       ASSERT_TRUE(WaitFor([&] {
         const int channel = client_.WaitForChannel(name);
-        return client_.CurrentTime(channel) >= end_s && client_.GetData(channel, kDecade, end_s, block) >= 0 &&
+        return client_.CurrentTime(channel) >= end_s && client_.GetData(channel, 0, end_s, block) >= 0 &&
                client_.FindChannelByName(name) == channel;  // The list may shift under a read.
       })) << stage
           << ' ' << number;
