@@ -327,6 +327,8 @@ TEST_F(Publishing, DescriptionReachesReadersAndOnlyAChangeIsAnnounced) {
   EXPECT_EQ(client_.Kind(1), ChannelKind::kModbus);
   EXPECT_THAT((std::array{client_.Frequency(1), client_.MaxLevel(1), client_.MinLevel(1), client_.Reference(1)}),
               ElementsAre(50, 20, 0.5, 2));
+  EXPECT_EQ(port.VrtChnInfo(0, "undeclared step", "g", 50, 20, 0, 2), 0);
+  EXPECT_FLOAT_EQ(client_.MinLevel(1), 2e-5f);
 
   const std::vector<float> block(125'001);
   EXPECT_EQ(port.PutData(0, 1, block), -109);

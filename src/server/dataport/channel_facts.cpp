@@ -122,9 +122,11 @@ float CDataportCtrl::MaxLevel(int channel) const {
 float CDataportCtrl::MinLevel(int channel) const {
   return FactOrCode(parts_->connection, channel, [](ChannelView view) {
     float step = view.entry().Gain;
-    // A converter's noise hides the finest steps. What a publisher declares holds, also where it was recorded.
+    const float full_scale = LevelOrUnset(FullScale(view));
+    // A converter's noise hides the finest steps. What a publisher declares holds, also where it was recorded. When
+    // that is no step at all, a converter's stands in.
     const bool is_input = view.IsLive() || (view.IsPlayed() && view.file().device_type != InfoCode::kNotModuleChannel);
-    if (is_input && FullScale(view) / step > kMostStepsInFullScale) step = FullScale(view) / kMostStepsInFullScale;
+    if ((is_input || step == 0) && full_scale / step > kMostStepsInFullScale) step = full_scale / kMostStepsInFullScale;
     return std::isfinite(step) ? LevelOrUnset(step) : kUnknownStep;
   });
 }
