@@ -9,6 +9,7 @@ namespace {
 
 constexpr int kLendingChannel = 0;
 constexpr float kMostGrams = 100'000;
+constexpr float kFinestGrams = 0.1f;
 /// A clock that is further on than this has been set, and the seconds between are not made up.
 constexpr int kMostOverdueSeconds = 10;
 
@@ -41,7 +42,7 @@ void WeightChannel::Describe() {
                      .unit = kGrams,
                      .rate_hz = rate_hz_,
                      .max_level = kMostGrams,
-                     .min_level = -kMostGrams,
+                     .min_level = kFinestGrams,
                      .reference = port_.Reference(kLendingChannel)});
 }
 

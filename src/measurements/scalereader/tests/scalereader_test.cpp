@@ -132,6 +132,7 @@ TEST_F(Scalereader, ShowsANegativeWeightAndPublishesANewOneWithinTwoSeconds) {
   EXPECT_EQ(client.Conversion(channel), "г");
   EXPECT_EQ(client.Frequency(channel), 25'000);
   EXPECT_EQ(client.MaxLevel(channel), 100'000);
+  EXPECT_EQ(client.MinLevel(channel), 0.1f);
   ASSERT_TRUE(WaitFor([&] { return client.CurrentTime(channel) > 0 && scales.frames_sent > 400; }));
   EXPECT_EQ(std::ranges::count(client.ReadNext(channel, 30'000), -12.5f), 30'000);
   EXPECT_EQ(platform::ReadField(dialog.settings().port_name), "COM12");
