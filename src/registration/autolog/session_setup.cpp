@@ -30,6 +30,8 @@ std::vector<int> Session::ServerChannels() const {
   for (int channel = 0; channel < port_.QuanChan(); ++channel) {
     if (port_.TypeAdc(channel) == held_.type && port_.NumDSP(channel) == held_.number) channels.push_back(channel);
   }
+  // In the order of a recording. The server lists an input last that was switched on while it ran.
+  std::ranges::sort(channels, {}, [this](int channel) { return port_.NumPhChan(channel); });
   return channels;
 }
 

@@ -197,6 +197,25 @@ TEST_F(Autolog, ARecordingFromBehindAnAmplifierReadsAsTheLiveChannelDoes) {
   EXPECT_THAT(Samples(Outputs("*.ana").value(0)), testing::AllOf(SizeIs(5000), testing::Each(testing::FloatEq(10))));
 }
 
+TEST_F(Autolog, ASaveDescribesTheInputsInTheOrderInWhichTheyAreRecorded) {
+  rig_.emplace(test::OnUsb(Kalda()));
+  formats::DeviceConfig device = test::DeviceAsItIs(2, 14, 14);
+  device.channels = {{.id = 0, .name = "A", .units = "g"}, {.id = 1, .name = "B", .units = "g"}};
+  device.settings.Channel = 0b10;
+  test::SaveDevicesConfig(device);
+  test::Client client;
+  client.WaitForChannel("B");
+  device.settings.Channel = 0b11;
+  test::SaveDevicesConfig(device);
+  EXPECT_GT(client.WaitForChannel("A"), client.WaitForChannel("B"));
+
+  Start();
+  Press("parameters");
+  Run("Сохранить");
+  const QStringList lines = platform::ReadTextLines(card_ + "calibr.cfg").value();
+  EXPECT_THAT((QStringList{lines.value(0), lines.value(5)}), ElementsAre("A", "B"));
+}
+
 TEST_F(Autolog, AnEthernetRecorderWorksBesideAnother) {
   MakeFiles(kToneCard);
   test::RigModule remote = Kalda();
