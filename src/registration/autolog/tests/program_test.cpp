@@ -164,7 +164,9 @@ TEST_F(Autolog, ASaveAsksBeforeItGivesRecordingsAnotherScaleAndTheseReadAsTheLiv
   };
   const QByteArray before = ReadFile(card_ + "calibr.cfg");
   save();
-  Run("refusal");
+  Reach("refusal");
+  QTest::keyClick(&Front(), Qt::Key_Return);  // The second of two, as the first has saved the parameters.
+  Reach("refresh");
   EXPECT_EQ(ReadFile(card_ + "calibr.cfg"), before);
   EXPECT_EQ(ReadFile(card_ + "config.par"), "");
   save();

@@ -36,7 +36,9 @@ CAutologDlg::CAutologDlg() {
       JournalError(question);
       return worker_.Answer(false);
     }
-    const QMessageBox* box = Confirm(*this, question, QMessageBox::Yes, [] {});
+    QMessageBox* box = Confirm(*this, question, QMessageBox::Yes, [] {});
+    // It comes by itself, and maybe under an Enter that was meant for the window before it.
+    box->setDefaultButton(QMessageBox::No);
     connect(box, &QDialog::finished, this,
             [this, box] { worker_.Answer(box->clickedButton() == box->button(QMessageBox::Yes)); });
   });
