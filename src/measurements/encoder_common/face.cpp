@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
 #include "frame/spin_box.h"
 #include "platform/numbers.h"
@@ -151,10 +152,10 @@ QCheckBox* Face::NewSwitch(Command command, const char* name, const QString& tex
 
 QLineEdit* Face::NewThresholdBox(Command command, const char* name, const QString& hint) {
   auto* box = Named(new QLineEdit, name, hint);
-  measurements::OnNumberTyped(box, [this, box, command](std::optional<double> threshold) {
-    if (threshold) return Send(command, *threshold);
-    while (box->isUndoAvailable()) box->undo();
+  measurements::OnNumberTyped(box, [this, command](std::optional<double> threshold) {
+    if (threshold) Send(command, *threshold);
   });
+  activex::RestrictToNumber(box);
   return box;
 }
 

@@ -48,8 +48,9 @@ TEST_F(Encoder, ShowsAndPublishesMotionInEitherDirection) {
   Type(Control(meter, "resolution"), "100");
   Type(Control(meter, "unit"), "м");
   Type(Control(meter, "upper_threshold"), "1,5");
+  Type(Control(meter, "upper_threshold"), "1.7500");
   Type(Control(meter, "upper_threshold"), "high");
-  EXPECT_EQ(TextOf(Control(meter, "upper_threshold")), "1.5000");
+  EXPECT_EQ(TextOf(Control(meter, "upper_threshold")), "1.7500");
   for (const char* name : {"auto_threshold", "use_b", "publish_speed"}) Click(Control(meter, name));
   Choose(Control<QComboBox>(meter, "phase_b"), 1);
   EXPECT_TRUE(PublishesSpeed(1));
