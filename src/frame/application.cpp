@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QLibraryInfo>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QScreen>
 #include <QTimer>
 #include <algorithm>
@@ -45,6 +46,14 @@ void FitToScreen(QDialog& dialog) {
   const QRect fitted({std::max(centred.left(), room.left()), std::max(centred.top(), room.top())},
                      centred.size().boundedTo(room.size()));
   if (fitted != centred) dialog.setGeometry(fitted);
+}
+
+/// Under GNOME and KDE, Enter would press any button that has the focus, which the user may never have given it.
+bool LeavesEnterToWindow(const QObject* watched, const QKeyEvent& event) {
+  const auto* push_button = qobject_cast<const QPushButton*>(watched);
+  const bool is_dialogs = push_button && (push_button->autoDefault() || push_button->isDefault());
+  return (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) &&
+         qobject_cast<const QAbstractButton*>(watched) && !is_dialogs;
 }
 
 void ReportFailedStart(const QString& reason) {
@@ -128,6 +137,10 @@ int Application::Run(CDialog_QEL& dialog) {
 bool Application::eventFilter(QObject* watched, QEvent* event) {
   if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_F1) {
     if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) OpenHelp();
+    return true;
+  }
+  if (event->type() == QEvent::KeyPress && LeavesEnterToWindow(watched, *static_cast<QKeyEvent*>(event))) {
+    event->ignore();
     return true;
   }
   if (event->type() == QEvent::ShowToParent) {

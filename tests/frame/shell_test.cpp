@@ -67,6 +67,16 @@ TEST_F(Shell, F1ShowsTheProgramsPage) {
   EXPECT_EQ(search.WaitForExit(), 0);
 }
 
+TEST_F(Shell, EnterIsTheWindowsOnEveryDesktopAndPressesNoButtonThatHasTheFocus) {
+  const Desktop desktop;
+  qputenv("XDG_CURRENT_DESKTOP", "GNOME");
+  Process analyser("crosslag");
+  qunsetenv("XDG_CURRENT_DESKTOP");
+  desktop.Focus(analyser.Id());
+  desktop.Press("Tab Return");
+  EXPECT_EQ(analyser.WaitForExit(), 0);
+}
+
 TEST_F(Shell, AProgramWhoseDisplayIsGoneEndsWithoutACrash) {
   std::optional<Desktop> desktop(std::in_place);
   std::list<Process> meters;
