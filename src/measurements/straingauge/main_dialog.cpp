@@ -3,7 +3,9 @@
 #include <QPushButton>
 #include <cmath>
 
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
+#include "frame/entry_guard.h"
 #include "frame/value_format.h"
 #include "measurements/common/signal.h"
 #include "measurements/straingauge/parameters_dialog.h"
@@ -52,6 +54,7 @@ MainDialog::MainDialog()
   LayOut();
   ConnectChannelBox(measured_, &Settings::measured, &Settings::measured_id);
   ConnectChannelBox(reference_, &Settings::reference, &Settings::reference_id);
+  activex::ExpectEntry(reset_target_);
   connect(reset_target_, &QLineEdit::editingFinished, this, [this] { RequestApply(CollectedSettings()); });
 }
 
@@ -61,6 +64,7 @@ void MainDialog::LayOut() {
                       "При нажатии на кнопку тензодатчик устанавливается в заданное значение");
   connect(parameters, &QPushButton::clicked, this, &MainDialog::OpenParameters);
   connect(reset, &QPushButton::clicked, this, &MainDialog::Reset);
+  frame::EntryGuard::Hold(*reset);
 
   auto* reset_row = new QWidget;
   auto* row = new QHBoxLayout(reset_row);

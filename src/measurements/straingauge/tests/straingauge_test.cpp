@@ -2,6 +2,7 @@
 #include <QMessageBox>
 #include <cmath>
 
+#include "frame/entry_guard.h"
 #include "measurements/straingauge/main_dialog.h"
 #include "measurements/straingauge/parameters_dialog.h"
 #include "support/client/client.h"
@@ -68,6 +69,17 @@ TEST_F(Straingauge, WeighsWithALoadCellAndResets) {
   const Publisher silent("Silent", 1000);
   Choose(Control<QComboBox>(meter, "measured"), "Silent");
   EXPECT_EQ(TextOf(Control(meter, "value")), "*****");
+}
+
+TEST_F(Straingauge, ATargetThatIsNoNumberResetsNothing) {
+  frame::EntryGuard guard;
+  qApp->installEventFilter(&guard);
+  RunningDialog<MainDialog> meter;
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&meter));
+  Retype(Control(meter, "reset_target"), "5 kg");
+  const QWidget& reset = Control(meter, "reset");
+  QTest::mouseClick(meter.windowHandle(), Qt::LeftButton, {}, reset.mapTo(&meter, reset.rect().center()));
+  EXPECT_TRUE(meter.findChild<QMessageBox*>()) << "a reset would be to the earlier target";
 }
 
 TEST_F(Straingauge, ObeysAUnitHostInCarrierModeAndByATable) {
