@@ -8,6 +8,7 @@
 #include "activex/common/look.h"
 #include "activex/common/repaint.h"
 #include "frame/controls.h"
+#include "frame/entry_guard.h"
 #include "measurements/common/controls.h"
 #include "platform/saturated.h"
 
@@ -93,6 +94,7 @@ QGroupBox* ProtectionPanel::NewThresholdGroup() {
   }
   control_ = NewSwitch(&Settings::threshold_control, "threshold_control", "Контроль");
   control_->setToolTip("Вкл/выкл контроля по уровням");
+  frame::EntryGuard::Hold(*control_);
   row->addWidget(control_);
   return group;
 }

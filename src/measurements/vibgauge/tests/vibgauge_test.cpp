@@ -1,12 +1,15 @@
 #include <xcb/xcb.h>
 
+#include <QCheckBox>
 #include <QElapsedTimer>
+#include <QMessageBox>
 #include <QScopeGuard>
 #include <algorithm>
 #include <cmath>
 #include <csignal>
 #include <numbers>
 
+#include "frame/entry_guard.h"
 #include "measurements/vibgauge/main_dialog.h"
 #include "platform/waiting.h"
 #include "qxadc/qxadc.h"
@@ -27,6 +30,7 @@
 #include "support/rig.h"
 #include "support/suspend.h"
 #include "support/trace.h"
+#include "support/typed_numbers.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -80,6 +84,24 @@ TEST_F(Vibgauge, ShowsAndPublishesTheThreeQuantities) {
   Pick(meter, "channel", 1);
   EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 2, 1e-3));
   EXPECT_EQ(meter.windowTitle(), "Виброметр - Sensor 2");
+}
+
+TEST_F(Vibgauge, GuardsByNoThresholdButTheTypedOne) {
+  frame::EntryGuard guard;
+  qApp->installEventFilter(&guard);
+  RunningDialog<MainDialog> meter;
+  auto& control = Control<QCheckBox>(meter, "threshold_control");
+  const auto click = [&] {
+    meter.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&meter));
+    QTest::mouseClick(meter.windowHandle(), Qt::LeftButton, {}, control.mapTo(&meter, control.rect().center()));
+  };
+  Retype(Control(meter, "acceleration_threshold"), "0.5 g");
+  click();
+  EXPECT_FALSE(control.isChecked());
+  delete meter.findChild<QMessageBox*>();
+  click();
+  EXPECT_TRUE(control.isChecked());
 }
 
 TEST(VibgaugeInAFreshHome, OffersTheSensorsOfASimulatedShaker) {
