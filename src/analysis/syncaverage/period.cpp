@@ -9,22 +9,6 @@
 namespace qelora::syncaverage {
 namespace {
 
-void StretchByHolding(std::span<const float> source, std::span<float> points) {
-  for (std::size_t i = 0, begin = 0; i < source.size(); ++i) {
-    const std::size_t end = points.size() * (i + 1) / source.size();
-    std::fill(points.begin() + begin, points.begin() + end, source[i]);
-    begin = end;
-  }
-}
-
-void ShrinkByMean(std::span<const float> source, std::span<float> points) {
-  for (std::size_t i = 0, begin = 0; i < points.size(); ++i) {
-    const std::size_t end = source.size() * (i + 1) / points.size();
-    points[i] = static_cast<float>(dsp::Mean(source.subspan(begin, end - begin)));
-    begin = end;
-  }
-}
-
 void RemoveMean(std::span<float> period) {
   const double mean = dsp::Mean(period);
   for (float& point : period) point = static_cast<float>(point - mean);
@@ -33,7 +17,25 @@ void RemoveMean(std::span<float> period) {
 }  // namespace
 
 void ResampleBlock(std::span<const float> source, std::span<float> points) {
-  source.size() < points.size() ? StretchByHolding(source, points) : ShrinkByMean(source, points);
+  // In parts of which a sample is as long as there are points, and a point as long as there are samples.
+  const double share = 1 / static_cast<double>(source.size());
+  auto sample = source.begin();
+  std::size_t left = points.size();
+  for (float& point : points) {
+    std::size_t missing = source.size();
+    if (missing < left) {
+      point = *sample;
+    } else {
+      double sum = 0;
+      for (; missing >= left; left = points.size()) {
+        sum += static_cast<double>(left) * *sample++;
+        missing -= left;
+      }
+      if (missing > 0) sum += static_cast<double>(missing) * *sample;
+      point = static_cast<float>(sum * share);
+    }
+    left -= missing;
+  }
 }
 
 void Differentiate(std::vector<float>& samples, double rate_hz) {

@@ -12,7 +12,8 @@ namespace qelora::syncaverage {
 inline constexpr int kPeriodPoints = 8192;
 inline constexpr double kPeriodDegrees = 360;
 
-/// Stretches by holding each sample, or shrinks by taking the mean of each group. Neither span is empty.
+/// Each point is the mean of the samples over its share of the time, as they are held. So all count alike, and no noise
+/// of a derivative gets into the low orders. Neither span is empty.
 void ResampleBlock(std::span<const float> source, std::span<float> points);
 
 /// The slopes of the straight lines from each sample to the next, which are one fewer.

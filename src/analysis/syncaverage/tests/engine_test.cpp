@@ -13,6 +13,8 @@ namespace qelora::syncaverage {
 namespace {
 
 using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
 using Wave = std::function<double(double time_s)>;
 
 Wave Tone(double hz) {
@@ -181,13 +183,28 @@ TEST(SyncAccumulator, DerivativesAndIntegralsArePerSecondAtAnySpeed) {
   }
 }
 
-TEST(Period, IsStretchedByHoldingAndShrunkByMeans) {
-  std::vector<float> points(7);
+TEST(SyncAccumulator, NoiseHardlyTouchesADerivative) {
+  const std::vector<float> noise = test::GaussianNoise(200'000);
+  for (const double shaft_hz : {2.3, 23.0}) {
+    const Wave signal = [&](double time_s) {
+      return Tone(shaft_hz)(time_s) + 0.05 * noise[std::lround(25'000 * time_s)];
+    };
+    const auto averages =
+        Accumulate({.integration = analysis::Integration::kDerivative}, signal, Marks(shaft_hz), 25'000, 5);
+    ASSERT_FALSE(averages.empty());
+    for (const Average& average : averages) {
+      EXPECT_NEAR(average.orders[0] / (2 * std::numbers::pi * shaft_hz), std::sqrt(0.5), 0.02) << shaft_hz;
+    }
+  }
+}
+
+TEST(Period, CountsEachSampleAlike) {
+  std::vector<float> points(8);
   ResampleBlock(std::vector<float>{1, 2, 3}, points);
-  EXPECT_THAT(points, ElementsAre(1, 1, 2, 2, 3, 3, 3));
+  EXPECT_THAT(points, ElementsAre(1, 1, FloatNear(4 / 3.0, 1e-6), 2, 2, FloatNear(8 / 3.0, 1e-6), 3, 3));
   points.resize(4);
   ResampleBlock(std::vector<float>{1, 5, -2, -3, 4, 0}, points);
-  EXPECT_THAT(points, ElementsAre(1, 1.5, -3, 2));
+  EXPECT_THAT(points, Pointwise(FloatNear(1e-6), {7 / 3.0, 1 / 3.0, -2 / 3.0, 4 / 3.0}));
 }
 
 TEST(Period, OfFewSamplesHasNoHarmonicsOfItsOwn) {
