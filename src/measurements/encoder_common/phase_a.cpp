@@ -45,9 +45,16 @@ float MiddleOne(std::vector<float>& values) {
 
 void PhaseA::Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters,
                    bool continues) {
-  if (!continues) comparator_.reset();
+  constexpr std::size_t kFewestSamplesOfNoise = 2500;  // It is known by its periods.
+  if (!continues) {
+    comparator_.reset();
+    recent_.clear();
+  }
+  recent_.insert(recent_.end(), block.a.begin(), block.a.end());
+  const std::size_t judged = std::max(block.a.size(), kFewestSamplesOfNoise);
+  if (recent_.size() > judged) recent_.erase(recent_.begin(), recent_.end() - judged);
   const auto band = dsp::Thresholds::ForSwing(levels);
-  stands_ = parameters.auto_threshold && IsOnlyNoise(block.a, levels, block.a_levels);
+  stands_ = parameters.auto_threshold && IsOnlyNoise(recent_, levels, block.a_levels);
   smallest_turn_ = parameters.auto_threshold && !parameters.use_b && !stands_ ? SmallestTurn(block.a, levels) : 0;
   if (!stands_ || !comparator_) levels_ = levels;
   if (stands_) return;

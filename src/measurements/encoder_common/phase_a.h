@@ -24,6 +24,8 @@ class PhaseA {
   /// edges come in pairs that cancel out.
   float SmallestTurn(std::span<const float> block, const dsp::Extremes<float>& levels);
 
+  /// The present block, and before it as much as it takes to know noise.
+  std::vector<float> recent_;
   bool stands_ = false;
   dsp::Extremes<float> levels_;
   std::optional<dsp::Comparator> comparator_;
