@@ -39,6 +39,8 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
   const Parameters& parameters() const { return this->settings().parameters; }
 
   void SetDefaults(Settings& settings) override {
+    // A host may send thresholds alone, and means them to count.
+    settings.parameters.auto_threshold = !this->IsHosted();
     // A user's first start leaves the unit for them to choose.
     if (this->start_mode() == frame::StartMode::kNormal) return;
     platform::WriteField(settings.parameters.unit, QString(kRevolutions));

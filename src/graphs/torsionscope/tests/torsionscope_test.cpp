@@ -35,7 +35,7 @@ TEST_F(Torsionscope, PublishesEverySampleOfTheMotion) {
   EXPECT_EQ(meter.windowTitle(), "torsionscope - " + client_.Commentary(0));
   EXPECT_EQ(TextOf(Control(meter, "unit")), "");
   Type(Control(meter, "resolution"), "100");
-  for (const char* name : {"auto_threshold", "use_b", "publish_speed", "publish_position"}) Click(Control(meter, name));
+  for (const char* name : {"use_b", "publish_speed", "publish_position"}) Click(Control(meter, name));
   Choose(Control<QComboBox>(meter, "phase_b"), 1);
   ASSERT_TRUE(PublishesSpeed(3.173));
 

@@ -47,6 +47,7 @@ TEST_F(Encoder, ShowsAndPublishesMotionInEitherDirection) {
 
   Type(Control(meter, "resolution"), "100");
   Type(Control(meter, "unit"), "м");
+  Click(Control(meter, "auto_threshold"));
   Type(Control(meter, "upper_threshold"), "1,5");
   Type(Control(meter, "upper_threshold"), "1.7500");
   Type(Control(meter, "upper_threshold"), "high");
@@ -82,6 +83,18 @@ TEST_F(Encoder, ShowsAndPublishesMotionInEitherDirection) {
   client_.WaitForNoChannel(NameOf("Скорость"));
 }
 
+TEST(EncoderAlone, CountsOrdinaryPulsesFromTheFirstStartAndNoNoise) {
+  Rig rig({.inputs = {Sum({Square(20, 2.5), Dc(2.5), Noise(0.002, 1)})}});
+  Client client;
+  RunningDialog<MainDialog> meter;
+  EXPECT_TRUE(WaitForReading(Control(meter, "speed"), 0.02, 1e-4));
+  rig.Rewrite({.inputs = {Noise(0.002, 1)}});
+  EXPECT_TRUE(WaitForReading(Control(meter, "speed"), 0, 0));
+  Click(Control(meter, "reset"));
+  client.WaitSeconds(0, 1);
+  EXPECT_EQ(TextOf(Control(meter, "position")), "0.0000000");
+}
+
 TEST_F(Encoder, ObeysAUnitHost) {
   HostedProgram meter("Encoder");
   for (const auto& [code, value] :
@@ -105,7 +118,6 @@ TEST_F(Encoder, ObeysAUnitHost) {
 
 TEST_F(Encoder, CountsOnWhenAnotherProgramPublishes) {
   RunningDialog<MainDialog> meter;
-  Click(Control(meter, "auto_threshold"));
   ASSERT_TRUE(WaitFor([&] { return NumberIn(Control(meter, "position")) >= 0.2; }));
   const Publisher other("Other", 1000);
   const int listed = client_.WaitForChannel("Other");
@@ -160,9 +172,9 @@ TEST_F(Encoder, KnowsNoPositionAfterAGapUntilItIsReset) {
 TEST_F(Encoder, CountsNoEdgeTwiceWhenAnInputIsAdded) {
   // A made-up channel, which stops between two whole seconds.
   std::vector<float> pulses(1500);
-  for (std::size_t k = 0; k < pulses.size(); ++k) pulses[k] = k % 10 < 5 ? -1 : 1;
+  for (std::size_t k = 0; k < pulses.size(); ++k) pulses[k] = k % 10 < 5 ? -1000 : 1000;
   Publisher source("Source", 1000);
-  client_.WaitUntil(client_.WaitForChannel("Source"), source.Append(std::vector(100, -1.0f)));
+  client_.WaitUntil(client_.WaitForChannel("Source"), source.Append(std::vector(100, -1000.0f)));
   RunningDialog<MainDialog> meter;
   for (const int code : {kSetChannelA, kSetChannelB}) {
     meter.Edit([&](Settings& s) {
@@ -175,7 +187,7 @@ TEST_F(Encoder, CountsNoEdgeTwiceWhenAnInputIsAdded) {
   // As its own phase B it counts forward.
   Click(Control(meter, "use_b"));
   source.Append(std::span(pulses).first(95));
-  source.Append(std::vector(105, -1.0f));
+  source.Append(std::vector(105, -1000.0f));
   EXPECT_TRUE(WaitForReading(Control(meter, "speed"), 0, 0));
   EXPECT_EQ(TextOf(Control(meter, "position")), "0.15900");
 
