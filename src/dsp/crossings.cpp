@@ -60,6 +60,11 @@ bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_lev
   return TellsStep(max_level, min_level) && !PassesNoiseGate(extremes, max_level, min_level);
 }
 
+bool MayBeHum(const Extremes<float>& swing, float max_level) {
+  constexpr float kLowestPulse = 0.0015f;  // Of the range.
+  return swing.max - swing.min <= kLowestPulse * max_level;
+}
+
 bool IsStandstill(std::span<const float> block, const Extremes<float>& swing, float max_level, float min_level) {
   constexpr float kWeakestUsualPulse = 0.01f;  // Of the range.
   if (IsOnlyNoise(swing, max_level, min_level)) return true;

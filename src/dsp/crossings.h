@@ -22,6 +22,8 @@ double NoiseGate(float max_level, float min_level);
 double OffsetGate(float max_level, float min_level);
 /// Whether a block surely holds nothing but noise.
 bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level);
+/// Whether a swing is so low that it may be the hum of a sensor whose shaft stands.
+bool MayBeHum(const Extremes<float>& swing, float max_level);
 /// Whether a block of a shaft's pulses, which have lately swung so far, holds nothing but the noise of a sensor whose
 /// shaft stands. Below a hundredth of the channel's range that is also what has no even periods.
 bool IsStandstill(std::span<const float> block, const Extremes<float>& swing, float max_level, float min_level);

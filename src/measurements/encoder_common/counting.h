@@ -14,7 +14,7 @@
 namespace qelora::encoder {
 
 inline bool IsOnlyNoise(std::span<const float> block, const dsp::Extremes<float>& swing, frame::ChannelLevels levels) {
-  return dsp::IsStandstill(block, swing, levels.max, levels.min);
+  return dsp::MayBeHum(swing, levels.max) || dsp::IsStandstill(block, swing, levels.max, levels.min);
 }
 
 /// One block of an encoder's signals, all of one length and not empty. One that is not used is not looked at.

@@ -9,9 +9,7 @@ namespace {
 using dsp::Extremes;
 using dsp::Thresholds;
 
-// Of the channel's range.
-constexpr float kLowestPulse = 0.0015f;    ///< Lower ones may be hum.
-constexpr float kLowestSurePulse = 0.02f;  ///< Lower ones may be noise.
+constexpr float kLowestSurePulse = 0.02f;  ///< Of the channel's range. Lower ones may be noise.
 
 /// Whether these are a shaft's pulses, and not the noise or the drift of a sensor whose shaft stands.
 bool HasPulses(std::span<const float> samples, float max_level, float min_level) {
@@ -20,8 +18,7 @@ bool HasPulses(std::span<const float> samples, float max_level, float min_level)
   const Extremes<float> after = dsp::MinMax(samples.subspan(half));
   // A drift does not come back to where it was.
   const Extremes<float> common{std::max(before.min, after.min), std::min(before.max, after.max)};
-  return common.max - common.min > kLowestPulse * max_level &&
-         !dsp::IsStandstill(samples, common, max_level, min_level);
+  return !dsp::MayBeHum(common, max_level) && !dsp::IsStandstill(samples, common, max_level, min_level);
 }
 
 }  // namespace

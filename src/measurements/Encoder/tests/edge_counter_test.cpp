@@ -200,19 +200,22 @@ TEST(EdgeCounter, NoiseIsNeitherAPulseNorAMark) {
   }
 }
 
-TEST(EdgeCounter, StandsStillUnderNoiseAlsoAtALowRate) {
+TEST(EdgeCounter, StandsStillUnderHumAndUnderNoiseOfALowRate) {
   constexpr int kBlock = 100;  // Of 1 kHz.
   std::vector<float> noise = test::GaussianNoise(600 * kBlock);
   for (float& sample : noise) sample *= 0.002f;
-  EdgeCounter counter;
-  counter.Configure({.resolution = 1, .auto_threshold = 1});
-  double position = 0;
-  for (int start = 0; start < std::ssize(noise); start += kBlock) {
-    const std::span<const float> block = std::span(noise).subspan(start, kBlock);
-    position = counter.Count({.a = block, .rate_hz = 1000, .continues = start > 0, .a_levels = {10, 0.0003f}}).position;
+  for (const std::vector<float>& signal : {noise, test::SineBlock(noise.size(), 0.05, 0.005)}) {
+    EdgeCounter counter;
+    counter.Configure({.resolution = 1, .auto_threshold = 1});
+    double position = 0;
+    for (int start = 0; start < std::ssize(signal); start += kBlock) {
+      const auto block = std::span(signal).subspan(start, kBlock);
+      position =
+          counter.Count({.a = block, .rate_hz = 1000, .continues = start > 0, .a_levels = {10, 0.00001f}}).position;
+    }
+    // It takes a moment to know it.
+    EXPECT_LT(position, 20);
   }
-  // It takes a moment to know it.
-  EXPECT_LT(position, 20);
 }
 
 }  // namespace
