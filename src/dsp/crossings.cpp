@@ -8,11 +8,6 @@ namespace qelora::dsp {
 
 namespace {
 
-float Gate(float max_level, float min_level) {
-  constexpr float kShareOfRange = 0.2f;
-  return min_level * std::pow(max_level / min_level, kShareOfRange);
-}
-
 /// Whether the newest periods differ by so much, one from the next, as only those of noise do.
 bool HasErraticPeriods(std::span<const float> block, const Extremes<float>& swing) {
   constexpr int kFewestPeriods = 16;
@@ -39,7 +34,7 @@ bool HasErraticPeriods(std::span<const float> block, const Extremes<float>& swin
 }  // namespace
 
 bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min_level) {
-  return extremes.max - extremes.min > 2 * Gate(max_level, min_level);
+  return extremes.max - extremes.min > 2 * NoiseGate(max_level, min_level);
 }
 
 bool TellsStep(float max_level, float min_level) {
@@ -48,16 +43,13 @@ bool TellsStep(float max_level, float min_level) {
 }
 
 double NoiseGate(float max_level, float min_level) {
-  return TellsStep(max_level, min_level) ? Gate(max_level, min_level) : 0;
+  constexpr float kShareOfRange = 0.2f;
+  return TellsStep(max_level, min_level) ? min_level * std::pow(max_level / min_level, kShareOfRange) : 0;
 }
 
 double OffsetGate(float max_level, float min_level) {
   constexpr double kLargestOffset = 0.001;  // Of the range.
   return TellsStep(max_level, min_level) ? kLargestOffset * max_level : 0;
-}
-
-bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level) {
-  return TellsStep(max_level, min_level) && !PassesNoiseGate(extremes, max_level, min_level);
 }
 
 bool MayBeHum(const Extremes<float>& swing, float max_level) {
@@ -67,7 +59,7 @@ bool MayBeHum(const Extremes<float>& swing, float max_level) {
 
 bool IsStandstill(std::span<const float> block, const Extremes<float>& swing, float max_level, float min_level) {
   constexpr float kWeakestUsualPulse = 0.01f;  // Of the range.
-  if (IsOnlyNoise(swing, max_level, min_level)) return true;
+  if (!PassesNoiseGate(swing, max_level, min_level)) return true;
   return (swing.max - swing.min) / 2 < kWeakestUsualPulse * max_level && HasErraticPeriods(block, swing);
 }
 

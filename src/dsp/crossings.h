@@ -10,18 +10,16 @@
 namespace qelora::dsp {
 
 /// Whether a block swings widely enough to be a signal and not the noise of a channel with these levels. Its amplitude
-/// must exceed the level that lies a fifth of the way, in decibels, from the smallest step to full scale.
+/// must exceed `NoiseGate`.
 bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min_level);
 /// Whether a channel tells its smallest step: what a record leaves out is taken for 1, which may be as much as its
-/// signal.
+/// signal, and is all that a digital input has.
 bool TellsStep(float max_level, float min_level);
-/// The amplitude of that gate, for whoever has that of one frequency. 0 when the channel does not tell its smallest
-/// step.
+/// The level that lies a fifth of the way, in decibels, from the smallest step to full scale. 0 when the channel does
+/// not tell that step.
 double NoiseGate(float max_level, float min_level);
-/// The same for a constant, which must exceed the offset of an input at which nothing is.
+/// A constant must exceed this, the offset of an input at which nothing is.
 double OffsetGate(float max_level, float min_level);
-/// Whether a block surely holds nothing but noise.
-bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level);
 /// Whether a swing is so low that it may be the hum of a sensor whose shaft stands.
 bool MayBeHum(const Extremes<float>& swing, float max_level);
 /// Whether a block of a shaft's pulses, which have lately swung so far, holds nothing but the noise of a sensor whose

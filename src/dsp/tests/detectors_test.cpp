@@ -47,12 +47,10 @@ TEST(Crossings, TheBandIsAThirdOfTheSwing) {
 TEST(NoiseGate, StandsAFifthOfTheWayUpTheRange) {
   EXPECT_FALSE(PassesNoiseGate({1, 1.0125}, 10, 0.001));
   EXPECT_TRUE(PassesNoiseGate({1, 1.0127}, 10, 0.001));
-  EXPECT_FALSE(PassesNoiseGate({-1, 1}, 10, 0));
-  EXPECT_TRUE(IsOnlyNoise({1, 1.0125}, 10, 0.001));
   EXPECT_NEAR(NoiseGate(10, 0.001), 0.00631, 1e-5);
   EXPECT_NEAR(OffsetGate(10, 0.001), 0.01, 1e-9);
   for (const float unknown_step : {0.0f, 1.0f}) {
-    EXPECT_FALSE(IsOnlyNoise({-1, 1}, 10, unknown_step));
+    EXPECT_TRUE(PassesNoiseGate({-1, 1}, 10, unknown_step));
     EXPECT_EQ(NoiseGate(10, unknown_step), 0);
     EXPECT_EQ(OffsetGate(10, unknown_step), 0);
   }

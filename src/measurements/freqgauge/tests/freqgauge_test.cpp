@@ -65,6 +65,12 @@ TEST_F(Freqgauge, ShowsAndPublishesTheFrequencyOfTheChosenChannel) {
   EXPECT_EQ(TextOf(Control(meter, "period")), "п *****");
 }
 
+TEST(FreqgaugeAlone, ReadsADigitalInput) {
+  const Rig rig(RigModule{.inputs = {Square(50, 2)}, .more_keys = R"("digital_mode": true)"});
+  HostedProgram meter("freqgauge");
+  EXPECT_TRUE(meter.WaitForValue(50, 0.01));
+}
+
 TEST_F(Freqgauge, StaysWithAChannelThatMovesInTheList) {
   auto first = std::make_unique<Publisher>("First", 1000);
   const Publisher chosen("Chosen", 1000), last("Last", 1000);

@@ -81,7 +81,8 @@ TEST(Tachometer, AStandingShaftTurnsNotByTheNoiseOfItsSensor) {
   }
   Tachometer tachometer({.rate_hz = 25'000, .length = 25'000});
   EXPECT_EQ(tachometer.Take(SineBlock(25'000, 0.002, 0.005), false, 10, 0.0003f)->speed_hz, 0) << "hum";
-  // A weak sensor still counts, also at 2.5 samples a pulse.
+  // A digital input has no noise, and a weak sensor still counts, also at 2.5 samples a pulse.
+  EXPECT_NEAR(tachometer.Take(SineBlock(25'000, 0.002, 0.5), false, 1, 1)->speed_hz, 50, 0.01);
   EXPECT_NEAR(tachometer.Take(SineBlock(25'000, 0.4, 0.01), false, 10, 0.0003f)->speed_hz, 10'000, 1);
 }
 
