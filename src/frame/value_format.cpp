@@ -29,8 +29,7 @@ QString Digits::Format(double value) const {
 Digits DigitsFor(double largest, double resolution, int most, int spare_decimals) {
   const int exponent = Exponent(largest);
   const Digits digits{exponent < 0 ? 1 : exponent, std::max(spare_decimals - Exponent(resolution), 0)};
-  if (digits.Width() <= most) return digits;
-  return digits.integer <= most ? Digits{1, most} : Digits{most, 0};
+  return digits.Width() <= most ? digits : Digits{1, most};
 }
 
 QString FormatByMagnitude(double value, const DecimalLadder& ladder) {
