@@ -184,17 +184,24 @@ void MainWindow::ConnectGenerator() {
 }
 
 void MainWindow::FindGenerator() {
-  generator_.TakeFree();
+  generator_.TakeChosen();
   if (const std::optional<GENERATORINFO>& held = generator_.Held()) {
     AddJournalEntry(
         {QString::asprintf("Подключен генератор %d. Прибор %s", held->dac_channel, qUtf8Printable(held->device))});
   } else {
     const ChannelId chosen = Generator::Chosen();
-    const QString text = chosen == 0
-                             ? "Анализатор Kalda не подключен!"
-                             : QString("Выбранный генератор (прибор %1) занят другой программой или не подключен!")
-                                   .arg(ModuleSerial(chosen));
+    const bool is_any_there = !generator_.List().empty();
+    QString text = "Анализатор Kalda не подключен!";
+    if (chosen != 0) {
+      text = QString("Выбранный генератор (прибор %1) занят другой программой или не подключен!")
+                 .arg(ModuleSerial(chosen));
+    } else if (is_any_there) {
+      text = "Генератор занят другой программой или не имеет аттенюатора!";
+    }
     AddJournalEntry({text, kFaultColor, program_.clauses.no_analyser});
+    if (is_any_there && !channel_dialog_) {
+      AddJournalEntry({"Другой генератор включается в \"Параметры контроля\" программы sweepshake"});
+    }
   }
   SetUpGenerator();
 }

@@ -116,20 +116,19 @@ void Generator::Choose() const {
   platform::RegistryKey(platform::Hive::kCurrentUser).Write(kChosenOutput, QString::number(held_->id));
 }
 
-void Generator::TakeFree() {
+void Generator::TakeChosen() {
   const ChannelId wanted = Chosen();
-  std::vector<GENERATORINFO> free;
+  std::vector<GENERATORINFO> outputs;
   // While the server looks for its modules anew, their outputs are away for a moment.
   const auto is_settled = [&] {
     const bool is_any_away = IsAnyAway();
-    free = List();
-    std::erase_if(free,
-                  [&](const GENERATORINFO& output) { return IsTaken(output) || (wanted != 0 && output.id != wanted); });
-    return !free.empty() || !is_any_away;
+    outputs = List();
+    if (wanted != 0) std::erase_if(outputs, [&](const GENERATORINFO& output) { return output.id != wanted; });
+    return !outputs.empty() || !is_any_away;
   };
   platform::PollUntil(is_settled, kReturnTimeout, kPollStep);
   std::optional<GENERATORINFO> chosen;
-  for (const GENERATORINFO& output : free) {
+  for (const GENERATORINFO& output : outputs) {
     if (!IsLastResort(output.type) && !output.has_attenuator) {
       logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kWarning, kNoAttenuatorEventId,
                                               QString::asprintf("Генератор %d на устройстве %s не имеет аттенюатора!",
@@ -139,7 +138,7 @@ void Generator::TakeFree() {
     chosen = output;
     if (!IsLastResort(output.type)) break;
   }
-  if (!chosen) return;
+  if (!chosen || IsTaken(*chosen)) return;
   Take(*chosen);
   if (held_) port_.SetAttenuation(held_->dac_channel, 1);
 }

@@ -59,10 +59,10 @@ class Generator {
   /// Makes the one that it holds the chosen one.
   void Choose() const;
 
-  /// Takes the chosen output and no other or, when there is none, the first free one that has an attenuator. Those
-  /// without go into the system's journal. When it is not free but the module of one is away, it waits a little for
-  /// that to come back.
-  void TakeFree();
+  /// Takes the chosen output or, as long as there is none, the first that has an attenuator; nothing when that is busy.
+  /// Those without go into the system's journal. While it is not there but a module is away, it waits a little for that
+  /// to come back.
+  void TakeChosen();
   /// Takes this output, and gives back the one that it held. That stays when the server refuses this one.
   void Take(const GENERATORINFO& output);
   void Release();

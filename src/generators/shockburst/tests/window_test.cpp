@@ -84,6 +84,15 @@ TEST_F(BurstMainWindow, AnAmplitudeThatIsBeyondTheShakerAtAnyFrequencyOfTheBurst
   EXPECT_THAT(News(), testing::Contains("Виброиспытания начаты"));
 }
 
+TEST_F(BurstMainWindow, BesideABusyOutputItTellsWhereToChooseAnother) {
+  window_.reset();
+  dataport::CDataportCtrl other;
+  ASSERT_EQ(other.ConnectDac(0), 0);
+  seen_ = 0;
+  window_.emplace();
+  EXPECT_THAT(News(), testing::Contains(testing::HasSubstr("\"Параметры контроля\" программы sweepshake")));
+}
+
 TEST_F(BurstMainWindow, ASpectrumThatNeedsMoreThanTheShakerGivesRefusesTheStart) {
   Press("profile");
   test::Choose(test::Control<QComboBox>(*window_, "control_channel"), 0);

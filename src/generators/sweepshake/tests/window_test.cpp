@@ -277,9 +277,6 @@ TEST_F(SweepWindow, ItTakesOnlyTheOutputThatWasDrivenOrChosenLast) {
   test::RigModule module = test::StandardShaker();
   module.dac_outputs = 2;
   Open({module});
-  OpenExample(1);
-  Press("start");
-  ASSERT_TRUE(window_->IsRunning());
   dataport::CDataportCtrl other;
   const auto reopen_beside = [&](int taken) {
     window_.reset();
@@ -287,6 +284,16 @@ TEST_F(SweepWindow, ItTakesOnlyTheOutputThatWasDrivenOrChosenLast) {
     seen_ = 0;
     window_.emplace();
   };
+  reopen_beside(0);
+  EXPECT_THAT(News(), testing::Contains(HasSubstr("Генератор занят другой программой"))) << "nobody chose the next one";
+  EXPECT_EQ(other.IsFreeChanDac(1), 0);
+
+  other.DisconnectDac(0);
+  reopen_beside(-1);
+  OpenExample(1);
+  Press("start");
+  ASSERT_TRUE(window_->IsRunning());
+  other.DisconnectDac(-1);
   reopen_beside(0);
   EXPECT_THAT(News(), testing::Contains(HasSubstr("Выбранный генератор (прибор 1515) занят другой программой")));
   EXPECT_EQ(other.IsFreeChanDac(1), 0);
