@@ -550,7 +550,7 @@ TEST(Regulator, GoesOffWhenARecordBeginsOrEndsThatAnotherProgramsResultIsMadeOf)
 
   LaggingRecord record(client);
   ASSERT_TRUE(record.PlayToEnd());
-  ASSERT_TRUE(program.WaitForValue(0, 0));  // The record's tone is too weak for the meter.
+  ASSERT_TRUE(program.WaitForValue(1000, 1));  // The frequency of the record's tone.
   EXPECT_EQ(trace.PortChanges().back().lines, 0);
   EXPECT_TRUE(wait_for_message(1));
 
