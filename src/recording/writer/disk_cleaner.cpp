@@ -99,7 +99,8 @@ void DiskCleaner::FreeUp(const QString& running_folder, const Room& room, platfo
     missing_bytes += awaited_->risen_bytes;  // It is about to be counted whole.
   }
   QStringList records = order_.OlderThan(running_folder);
-  const bool spares_any = records.removeIf([this](const QString& folder) { return single_.Has(folder); }) > 0;
+  const auto is_single = [this](const QString& folder) { return single_.HasName(QFileInfo(folder).fileName()); };
+  const bool spares_any = records.removeIf(is_single) > 0;
   const auto deadline = out_.clock.Now() + patience;
   while (missing_bytes > 0 && !stop.stop_requested()) {
     if (!awaited_ && records.isEmpty() && spares_any) {

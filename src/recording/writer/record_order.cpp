@@ -60,9 +60,9 @@ void RecordOrder::Note(const QString& folder) {
   if (!path_.isEmpty()) storing_.Add([=, order = path_] { Store(order, path); });
 }
 
-bool RecordOrder::Has(const QString& folder) const {
+bool RecordOrder::HasName(const QString& name) const {
   const std::lock_guard lock(mutex_);
-  return noted_.contains(QDir::cleanPath(folder));
+  return std::ranges::any_of(noted_, [&](const QString& path) { return path.endsWith('/' + name); });
 }
 
 QStringList RecordOrder::OlderThan(const QString& running_folder) const {

@@ -18,8 +18,9 @@ class RecordOrder {
   /// Call it as a record begins. It does not wait for the disk.
   void Note(const QString& folder);
 
-  /// Whether a record was noted, here or by the file.
-  bool Has(const QString& folder) const;
+  /// Whether a record of that name was noted, here or by the file. It may since have been moved, or its disk mounted
+  /// elsewhere.
+  bool HasName(const QString& name) const;
 
   /// The records that lie beside the running one and are older, the oldest first: real folders, named as the folder
   /// service names them (s260312_101500). Others than the noted ones are judged by the moment of their names.

@@ -192,7 +192,8 @@ TEST_F(Cleaner, SparesARecordInWhichAnyProgramHasAFileOpen) {
 
 TEST_F(Cleaner, SparesSingleRecordsAndTellsWhenOnlyTheyAreLeft) {
   for (int day = 1; day <= 4; ++day) AddRecord(QString("s24010%1_000000").arg(day));
-  for (const char* name : {"s240101_000000/", "s240103_000000"}) single_.Note(base_ + name);
+  single_.Note(base_ + "s240101_000000/");
+  single_.Note("/media/before_the_disk_was_moved/s240103_000000/");
   FreeUp(0.5 * kRecordBytes);
   EXPECT_THAT(deleted_, ElementsAre("s240102_000000"));
   EXPECT_THAT(warnings_, IsEmpty());
