@@ -70,6 +70,23 @@ TEST_F(ResultChannelTest, RampsLeadFromValueToValue) {
   EXPECT_EQ(client_.ReadAt(channel, 5, 3), (std::vector<float>{7, 7, 7}));
 }
 
+TEST_F(ResultChannelTest, HoldsNothingOfItsFormerSourceUnderTheNewName) {
+  const int channel = Publish(1000);
+  const auto describe = [&](const QString& source, int number) {
+    const ChannelInfo info{.id = 20, .name = source, .rate_hz = 1000, .number = number};
+    result_.DescribeAsResultOf(info, {.title = "Mean", .unit = "V", .max_level = 10, .min_level = 1});
+    client_.WaitForChannel("Mean " + source);
+  };
+  describe("A", 7);
+  result_.PutConstant(BlockAt(5, 5, 1000), 1);
+  for (const int number : {7, 8}) {  // Its program has started again.
+    describe("A, renamed", number);
+    EXPECT_EQ(client_.ReadAt(channel, 5, 2), (std::vector<float>{1, 1}));
+  }
+  describe("B", 9);
+  for (const float value : client_.ReadAt(channel, 5, 5000)) ASSERT_TRUE(std::isnan(value));
+}
+
 TEST_F(ResultChannelTest, BearsNoRecordsNameOnceThatHasEnded) {
   Publish(1000);
   const auto describe = [&](const ChannelInfo& source) {
