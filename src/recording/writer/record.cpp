@@ -125,10 +125,10 @@ void Record::HandOver(const std::vector<Channel>& continued) {
   const std::vector<dataport::Departure> departures = port_.Departures();
   const auto ref_of = [&](int place) { return continued[place].ref; };
   for (Track& track : tracks_) {
+    if (!track.IsCopying()) continue;
     const bool stays =
         dataport::Locate(track.channel().ref, static_cast<int>(continued.size()), ref_of, departures).has_value();
     if (!stays) warn_(QString("Канал «%1» из %2 больше не записывается.").arg(track.Name(), folder_));
-    if (!track.IsCopying()) continue;
     if (stays && track.Follow(port_)) {
       track.EndAt(span_.end_s);
       continue;

@@ -89,7 +89,7 @@ void Recorder::Restart() {
     Record& running = records_.back();
     emit Warning(
         QString("Список каналов изменился: запись из %1 продолжается в новой директории.").arg(running.Folder()));
-    running.HandOver(order_.channels);
+    for (Record& record : records_) record.HandOver(order_.channels);
     if (running.IsOfPresentTimeZero()) return;
     StopAll();
     BeginNow();

@@ -10,6 +10,7 @@
 #include "server/shared/server_info.h"
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/rig.h"
 
 namespace qelora::writer {
@@ -349,6 +350,22 @@ TEST_F(Records, AFileGetsNothingOfAnotherSignalUnitOrTimeZeroAlsoWhenThatHasGone
   for (const char* file : {"sig0001.ana", "sig0002.ana", "sig0003.ana"}) {
     EXPECT_EQ(SampleCount(folder_ + file), 50) << file;
   }
+}
+
+TEST_F(Records, ASeriesAlsoClosesTheEarlierRecordInWhichAChannelHasTurnedToAnotherSignal) {
+  test::LivePublisher meter("meter", 100, [](std::int64_t) { return 1.0f; });
+  client_.WaitUntil(client_.WaitForChannel("meter"), 1);
+  int started = 0;
+  Recorder recorder(client_);
+  QObject::connect(&recorder, &Recorder::Started, &recorder, [&] { ++started; });
+  recorder.SetOrder({.channels = ReadChannels(client_), .duration_s = 2, .continuous = true});
+  recorder.StartRecordFiles(folder_, std::chrono::steady_clock::now());
+  ASSERT_TRUE(test::WaitFor([&] { return started == 1; }));
+  meter.VrtChnInfo(0, "turned to another input", "mV", 100, 10'000, 1, 1);
+  ASSERT_TRUE(test::WaitFor([&] { return started == 2; }));
+  recorder.SetOrder({.channels = ReadChannels(client_), .duration_s = 1000, .continuous = true});
+  recorder.Restart();
+  EXPECT_EQ(WaitForRecords(1).front(), folder_);
 }
 
 TEST_F(Records, NoGpsTextIsLostBetweenTheRecordsThatFollowAChangeOfTheChannels) {
