@@ -87,4 +87,8 @@ Correction ReadCorrectionFile(const QString& name) {
   return {.points = ParsePairs({units + 1, lines.end()}), .in_decibels = units->contains("дБ")};
 }
 
+QString CorrectionRemark(const QString& name) {
+  return name.isEmpty() || !ReadCorrectionFile(name).points.empty() ? "" : " (файл поправки не применен)";
+}
+
 }  // namespace qelora::analysis

@@ -42,4 +42,7 @@ struct Correction {
 /// file and a file of another kind all give no points.
 Correction ReadCorrectionFile(const QString& name);
 
+/// What a window's title adds to the name of a channel whose `AFCH` names a file that corrects nothing.
+QString CorrectionRemark(const QString& name);
+
 }  // namespace qelora::analysis

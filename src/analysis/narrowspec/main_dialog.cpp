@@ -58,7 +58,8 @@ void MainDialog::CollectSettings(Settings& settings) {
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   KeepBandOfOpenSpectrogram(previous);
   const bool has_other_powers = RenewWorker(previous);
-  title_.Set(QString(kProgram.title) + " - " + channel().Title());
+  title_.Set(QString(kProgram.title) + " - " + channel().Title() +
+             analysis::CorrectionRemark(port().AFCH(settings().channel)));
   RenewChart(previous, source);
   RenewChildWindows(previous);
 

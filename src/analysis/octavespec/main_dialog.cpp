@@ -79,7 +79,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   }
   spectrum_->averager().SetTime(settings().averaging_s);
 
-  setWindowTitle(Title() + " - " + channel().Title());
+  setWindowTitle(Title() + " - " + channel().Title() + analysis::CorrectionRemark(port().AFCH(settings().channel)));
   RenewLevels(previous, is_new);
   RenewChart(source);
   RenewChildWindows();

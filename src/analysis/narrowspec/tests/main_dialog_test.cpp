@@ -200,6 +200,11 @@ TEST_F(Narrowspec, TheChannelsCorrectionFileIsApplied) {
     });
     EXPECT_TRUE(PeakIs("1000 Гц", 66));
   }
+  const QString title = dialog_->windowTitle();
+  ASSERT_TRUE(QFile::remove(path));
+  Edit([](Settings& s) { s.averaging_s = 0.2f; });
+  EXPECT_TRUE(PeakIs("1000 Гц", 60));
+  EXPECT_EQ(dialog_->windowTitle(), title + " (файл поправки не применен)");
 }
 
 TEST_F(Narrowspec, TheChildWindowsFillAndSave) {

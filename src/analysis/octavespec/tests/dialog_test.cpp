@@ -20,7 +20,9 @@
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "platform/registry.h"
+#include "platform/text.h"
 #include "server/pathctl/pathctl.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/input.h"
 #include "support/instrument/floating_windows.h"
@@ -94,6 +96,12 @@ TEST_F(OctaveDialog, ShowsThePeakAndTheIntegralLevelsAndSavesThem) {
   EXPECT_NEAR(platform::LeadingNumbers(lines[9 + 40]).at(2), 60, 0.015) << "the average";
   Click(Find("start"));
   EXPECT_FALSE(Control<QPushButton>(dialog_, "stop").isChecked());
+}
+
+TEST_F(OctaveDialog, TellsThatTheChannelsCorrectionFileIsMissing) {
+  ASSERT_TRUE(platform::WritePathField(dialog_.port().PointAllInfo().ChanParam[0].AFCH, "missing.dtu"));
+  dialog_.Edit([](Settings& settings) { settings.averaging_s = 0.2f; });
+  EXPECT_TRUE(dialog_.windowTitle().endsWith("Sig_1_1 (файл поправки не применен)"));
 }
 
 TEST_F(OctaveDialog, SavesNothingBeforeTheFirstSpectrum) {
