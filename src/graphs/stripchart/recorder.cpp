@@ -26,6 +26,13 @@ double StepSeconds(double interval_s, float rate_hz) {
   return step_s;
 }
 
+/// The fastest that surely still holds a block of so many samples of the channel.
+int DecadeFor(std::int64_t length) {
+  int decade = 0;
+  while (length / server::kDecadeFactors[decade] > server::kRingSizes[decade] / 4) ++decade;
+  return decade;
+}
+
 }  // namespace
 
 double BlockSeconds(double interval_s) {
@@ -143,34 +150,38 @@ bool Recorder::Step(int index, double latest_s) {
 
 bool Recorder::Measure(int index) {
   using dataport::SampleAtTime;
-  constexpr int kStepsInBlock = 2;
-  // Where periods are looked for that are too long for a block.
-  constexpr int kStepsInLongBlock = 20;
+  // Two periods of half a hertz are looked for where a block has no room for them, or lies between two pulses.
+  constexpr double kLongestSearchS = 4.5;
+  constexpr int kSearchGrowth = 5;
   Row& row = rows_[index];
   // Readings may come more seldom than the steps.
   const std::int64_t step = std::max<std::int64_t>(SampleAtTime(row.step_s, row.rate_hz), 1);
+  const std::int64_t shortest = std::min(2 * step, kLongestBlock);
+  const std::int64_t longest = SampleAtTime(kLongestSearchS, row.rate_hz);
   auto read = RowSignals::Read::kDone;
-  for (const int steps : {kStepsInBlock, kStepsInLongBlock}) {
+  for (std::int64_t whole = shortest;; whole = std::min(kSearchGrowth * whole, longest)) {
     std::int64_t end = SampleAtTime(NextEnd(row), row.rate_hz);
     const std::int64_t stored = end - SampleAtTime(std::max(source_.OriginTime(index), 0.0), row.rate_hz);
-    const std::int64_t whole = std::min(steps * step, kLongestBlock);
-    const std::int64_t length = std::min(whole, stored);
+    const int decade = DecadeFor(whole);
+    const int factor = server::kDecadeFactors[decade];
+    const std::int64_t length = std::min(whole, stored) / factor;
     if (length <= 0) return true;
 
     std::span<float> samples = std::span(samples_).first(length);
-    read = source_.ReadBlock(index, end, samples);
+    read = source_.ReadBlock(index, decade, end, samples);
     std::span<const float> block = samples;
     if (read == RowSignals::Read::kHasGap) block = dsp::AfterLastGap(samples);
+    const std::int64_t unbroken = factor * std::ssize(block);
     // A module may begin a little later than the others, and all begin anew after a pause. What follows counts when it
     // is most of the block's own step.
     const bool is_enough =
-        read == RowSignals::Read::kDone || (read == RowSignals::Read::kHasGap && 2 * std::ssize(block) >= step);
+        read == RowSignals::Read::kDone || (read == RowSignals::Read::kHasGap && 2 * unbroken >= step);
     if (!is_enough) break;
-    if (steps == kStepsInLongBlock) {
-      row.meter.AddLonger(block, std::ssize(block) < whole);
-    } else if (row.meter.Add(block, end - std::ssize(block))) {
-      break;
-    }
+    if (whole == shortest ? row.meter.Add(block, end - unbroken) : row.meter.AddLonger(block, factor)) break;
+    if (whole < longest) continue;
+    // A block that was cut short says nothing.
+    if (unbroken + factor > longest) row.meter.AddStandstill();
+    break;
   }
   return read != RowSignals::Read::kNotYet || *row.newest_s > NextEnd(row) + kLongestRefusalS;
 }

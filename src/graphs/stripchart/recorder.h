@@ -37,9 +37,9 @@ class RowSignals {
   virtual double ClockLoss(int row) = 0;
   /// The time that counts when no row's channel is in service, and at first when none has samples.
   virtual double ServerTime() = 0;
-  /// The block that ends at that sample boundary, which becomes the channel's own. In one with a gap NaN stands for
-  /// what is missing.
-  virtual Read ReadBlock(int row, std::int64_t& end, std::span<float> block) = 0;
+  /// The decade's block that ends at that sample boundary, which becomes the channel's own. In one with a gap NaN
+  /// stands for what is missing.
+  virtual Read ReadBlock(int row, int decade, std::int64_t& end, std::span<float> block) = 0;
 };
 
 /// A point of every row for one interval.

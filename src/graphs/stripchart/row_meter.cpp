@@ -61,8 +61,10 @@ bool RowMeter::Add(std::span<const float> block, std::int64_t first) {
   return true;
 }
 
-void RowMeter::AddLonger(std::span<const float> block, bool is_short) {
-  if (AddFrequency(block, true) || !is_short) ++sums_.blocks;
+bool RowMeter::AddLonger(std::span<const float> block, int factor) {
+  const bool has_period = AddFrequency(block, factor, true);
+  sums_.blocks += has_period;
+  return has_period;
 }
 
 float RowMeter::TakePoint() {
@@ -92,15 +94,15 @@ void RowMeter::AddExtremes(std::span<const float> block) {
   sums_.max = std::max(sums_.max, max);
 }
 
-bool RowMeter::AddFrequency(std::span<const float> block, bool must_go_on) {
+bool RowMeter::AddFrequency(std::span<const float> block, int factor, bool must_go_on) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
-  if (!dsp::PassesNoiseGate(extremes, plan_.max_level, plan_.min_level)) return true;
-  if (plan_.kind == Kind::kRpm && dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level)) return true;
+  if (!dsp::PassesNoiseGate(extremes, plan_.max_level, plan_.min_level)) return false;
+  if (plan_.kind == Kind::kRpm && dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level)) return false;
   const std::optional<dsp::Cycles> cycles = dsp::CountCycles(block, dsp::Thresholds::ForSwing(extremes));
   if (!cycles) return false;
   const std::size_t quiet = block.size() - cycles->last;
   if (must_go_on && quiet * cycles->count > 2 * cycles->Length()) return false;
-  sums_.frequency_hz += cycles->PerSample() * plan_.rate_hz;
+  sums_.frequency_hz += cycles->PerSample() * plan_.rate_hz / factor;
   ++sums_.blocks_with_frequency;
   return true;
 }

@@ -47,11 +47,13 @@ class RowMeter {
   /// `phase` must outlive the meter.
   RowMeter(const RowPlan& plan, PhaseReference& phase) : plan_(plan), phase_(&phase) {}
 
-  /// A block without NaN that begins with sample number `first`. False when a frequency is wanted and it has no room
-  /// for a period.
+  /// A block without NaN that begins with sample number `first`. False when a frequency is wanted and it has no period.
   bool Add(std::span<const float> block, std::int64_t first);
-  /// Then a longer one that ends there. A short one may have no room either, and says nothing.
-  void AddLonger(std::span<const float> block, bool is_short);
+  /// Then a longer one that ends there, of every `factor`th sample. False when it has none either, or no crossing for
+  /// two of them.
+  bool AddLonger(std::span<const float> block, int factor);
+  /// Then the fact that the longest had none.
+  void AddStandstill() { ++sums_.blocks; }
   /// Ends the interval. `kGap` when it had no block.
   float TakePoint();
   /// Forgets the blocks of the running interval.
@@ -75,8 +77,8 @@ class RowMeter {
   void AddMean(std::span<const float> block);
   void AddVariance(std::span<const float> block);
   void AddExtremes(std::span<const float> block);
-  /// False when the block swings, but not for a whole period, or when it `must_go_on` and has had no crossing for two.
-  bool AddFrequency(std::span<const float> block, bool must_go_on = false);
+  /// False when the block has no whole period above the noise, or when it `must_go_on` and has had no crossing for two.
+  bool AddFrequency(std::span<const float> block, int factor = 1, bool must_go_on = false);
   double Mean() const;
   double Rms() const;
   double Frequency() const;

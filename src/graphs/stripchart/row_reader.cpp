@@ -217,12 +217,12 @@ double RowReader::ClockLoss(int row) {
   return channel && !is_for_record_ ? clocks_.LossOf(channel->number) : 0;
 }
 
-RowSignals::Read RowReader::ReadBlock(int row, std::int64_t& end, std::span<float> block) {
+RowSignals::Read RowReader::ReadBlock(int row, int decade, std::int64_t& end, std::span<float> block) {
   const dataport::ChannelCursor& channel = channels_[row];
   const double ahead_s = ClockAhead(row);
   const double lead_s = dataport::TimeOfSample(end, channel.RateHz()) + ahead_s;
   end += dataport::SampleAtTime(ahead_s - port().ClockLag(channel.index(), kLead, lead_s), channel.RateHz());
-  switch (channel.Read(0, end, block)) {
+  switch (channel.Read(decade, end, block)) {
     case dataport::Code::kOk:
       return Read::kDone;
     case dataport::ReadCode::kHasNan:

@@ -56,7 +56,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   double OriginTime(int row) override;
   double ClockLoss(int row) override;
   double ServerTime() override { return port().WorkingTime(); }
-  Read ReadBlock(int row, std::int64_t& end, std::span<float> block) override;
+  Read ReadBlock(int row, int decade, std::int64_t& end, std::span<float> block) override;
 
   const Handler handler_;
   RecordingPlan plan_;

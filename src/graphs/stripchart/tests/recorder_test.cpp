@@ -9,6 +9,7 @@
 #include <random>
 
 #include "graphs/stripchart/channel_clocks.h"
+#include "server/shared/ring_layout.h"
 #include "support/signals.h"
 
 namespace qelora::stripchart {
@@ -64,11 +65,12 @@ class Desk : public RowSignals {
   double OriginTime(int) override { return 0; }
   double ClockLoss(int row) override { return inputs[row].clock_loss_s; }
   double ServerTime() override { return now_s; }
-  Read ReadBlock(int row, std::int64_t& end, std::span<float> block) override {
+  Read ReadBlock(int row, int decade, std::int64_t& end, std::span<float> block) override {
     const Input& input = inputs[row];
     if (end == input.lost_block_end_s * input.rate_hz) return Read::kLost;
-    for (std::int64_t k = end - std::ssize(block); float& sample : block)
-      sample = input.wave(double(k++) / input.rate_hz);
+    const double step_s = server::kDecadeFactors[decade] / input.rate_hz;
+    for (std::int64_t k = -std::ssize(block); float& sample : block)
+      sample = input.wave(double(end) / input.rate_hz + step_s * double(k++));
     return std::ranges::any_of(block, [](float sample) { return std::isnan(sample); }) ? Read::kHasGap : Read::kDone;
   }
 };
@@ -102,16 +104,20 @@ TEST(Recorder, ARippleSurvivesALargeConstantAndDecibelsAreOfTheMagnitude) {
 }
 
 TEST(Recorder, FrequenciesBelowTheBlocksReadTrueUntilTheyStop) {
-  for (const double interval_s : {0.1, 0.5, 1.0}) {
-    const double hz = interval_s < 1 ? 3 : 0.9;
-    const Wave tone = Cosine(hz, 1000);
-    const Wave stopping = [=](double t) { return tone(std::min(t, 20.0)); };
-    Desk desk({{Kind::kFrequency, stopping}, {Kind::kRpm, stopping}}, interval_s);
-    for (const auto& point : desk.RunTo(20)) {
-      ASSERT_NEAR(point[0], hz, 0.002 * hz) << interval_s;
-      ASSERT_NEAR(point[1], 60 * hz, 0.12 * hz) << interval_s;
+  constexpr double kStopS = 9;
+  for (const double interval_s : {0.2, 1.0}) {
+    for (const double hz : {0.5, 3.0}) {
+      const Wave tone = Cosine(hz, 1000);
+      const Wave stopping = [=](double t) { return tone(std::min(t, kStopS)); };
+      const Wave mark = [=](double t) { return t < kStopS && std::fmod(hz * t, 1) < 0.02 ? 5000 : 0; };
+      Desk desk({{Kind::kFrequency, stopping, 5000}, {Kind::kRpm, stopping, 50'000}, {Kind::kRpm, mark, 5000}},
+                interval_s, 50, kStopS - 4);
+      for (const auto& point : desk.RunTo(kStopS)) {
+        ASSERT_NEAR(point[0], hz, 0.002 * hz) << interval_s;
+        for (const int row : {1, 2}) ASSERT_NEAR(point[row], 60 * hz, 0.12 * hz) << interval_s;
+      }
+      EXPECT_EQ(desk.RunTo(kStopS + 6).back(), std::vector(3, 0.0f)) << interval_s;
     }
-    EXPECT_EQ(desk.RunTo(25).back(), std::vector(2, 0.0f)) << interval_s;
   }
 }
 
@@ -125,8 +131,8 @@ TEST(Recorder, TheNoiseOfAStandingShaftGivesNoRevolutions) {
   RowMeter meter({.kind = Kind::kRpm, .rate_hz = 25'000, .max_level = 10'000, .min_level = 0.3f}, phase);
   std::vector<float> noise = test::GaussianNoise(25'000);
   for (float& sample : noise) sample = 5000 + 2 * sample;
-  meter.Add(noise, 0);
-  EXPECT_EQ(meter.TakePoint(), 0);
+  EXPECT_FALSE(meter.Add(noise, 0));
+  EXPECT_FALSE(meter.AddLonger(noise, 1));
 }
 
 TEST(Recorder, PhaseRowsOfAnyRateStandStillAndAverageAcrossTheCut) {
@@ -148,8 +154,8 @@ TEST(Recorder, PhaseRowsOfAnyRateStandStillAndAverageAcrossTheCut) {
 
 TEST(Recorder, PointsKeepPaceWithTheAxisAlsoInSilenceAndAfterASeek) {
   for (const double interval_s : {0.1, 0.25, 1.5, 12.0}) {
-    Desk desk({{Kind::kFrequency, Cosine(50, 0.1), 100}}, interval_s);
-    const auto points = desk.RunTo(123.01);
+    Desk desk({{Kind::kFrequency, Cosine(50, 0.1), 100}}, interval_s, 50, 5);
+    const auto points = desk.RunTo(125.01);
     EXPECT_EQ(points, std::vector(std::lround(120 / interval_s), std::vector{0.0f})) << interval_s;
     desk.recorder->StartAt(10);
     EXPECT_EQ(desk.RunTo(70.01).size(), std::lround(60 / interval_s)) << interval_s;

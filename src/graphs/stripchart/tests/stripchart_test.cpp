@@ -109,8 +109,8 @@ TEST(Stripchart, ASilentFrequencyRowGivesOneLineAnInterval) {
   test::Client client;
   test::Publisher publisher("silence", 1000);
   const int channel = client.WaitForChannel("silence");
-  client.WaitSeconds(0, 3);
-  client.WaitUntil(channel, publisher.Append(std::vector<float>(3000)));
+  client.WaitSeconds(0, 5);
+  client.WaitUntil(channel, publisher.Append(std::vector<float>(5000)));
   Program program;
   program.Edit([&](Settings& s) { SetRows(s, {{channel, Kind::kFrequency}}, 0.25); });
   publisher.Append(std::vector<float>(4000));
