@@ -108,7 +108,7 @@ bool Plot::Save(const QString& path) {
       kProgram.title,
       QString("X=%1 Y=%2").arg(x.instrument, y.instrument),
       QString(),
-      platform::FormatNumber(u"Время измерения (с)= %4.1f", std::max(NumPoints() - 2, 0) * double{DeltaT()}),
+      platform::FormatNumber(u"Время измерения (с)= %4.1f", std::max(CurNumPoints() - 1, 0) * double{DeltaT()}),
       "Дата:     " + now.toString(u"d.MM.yyyy"),
       "Время:   " + now.toString(u"H:mm:ss"),
       frame::ColumnLine({"Время", x.name, y.name}),

@@ -83,8 +83,8 @@ TEST_F(XytraceTest, PlotsAVoltageAgainstAFrequencyAtTheChosenSpeed) {
   Press("stop");
   const QStringList lines = SavedLines();
   ASSERT_EQ(lines.size(), 8 + plot.CurNumPoints());
-  EXPECT_EQ(lines.mid(0, 4),
-            QStringList({"XY - Плоттер", "X=Вольтметр Пост. Y=Частотомер", "", "Время измерения (с)= 998.0"}));
+  EXPECT_EQ(lines.mid(0, 3), QStringList({"XY - Плоттер", "X=Вольтметр Пост. Y=Частотомер", ""}));
+  EXPECT_EQ(lines[3], QString::asprintf("Время измерения (с)= %4.1f", plot.CurNumPoints() - 1.0));
   EXPECT_EQ(lines[6], "Время\t" + client.Commentary(1) + '\t' + client.Commentary(2));
   EXPECT_EQ(lines[7], "с\t" + client.Conversion(1) + "\tГц");
   for (const QString& line : lines.mid(8)) {
