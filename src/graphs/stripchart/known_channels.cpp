@@ -30,13 +30,16 @@ frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::Chan
       channels.push_back(LastSeen(is_measured ? measured[row].live() : dataport::ChannelRef{.id = id}));
       channel = static_cast<std::int32_t>(channels.size()) - 1;
     }
-    const frame::ChannelInfo& as_seen = seen.emplace_back(channels[channel]);
+    seen.push_back(channels[channel]);
+  }
+  for (frame::ChannelInfo& channel : channels) {
     const auto is_taken = [&](const QString& name) {
-      return bearers.try_emplace(name, as_seen.Ref()).first->second != as_seen.Ref();
+      return bearers.try_emplace(name, channel.Ref()).first->second != channel.Ref();
     };
     // While a module is away, another may have got its place.
-    for (int number = 2; IsNamedByPlace(as_seen) && is_taken(channels[channel].name); ++number) {
-      channels[channel].name = QString("%1 (%2)").arg(as_seen.name).arg(number);
+    const QString name = channel.name;
+    for (int number = 2; IsNamedByPlace(channel) && is_taken(channel.name); ++number) {
+      channel.name = QString("%1 (%2)").arg(name).arg(number);
     }
   }
   seen_ = std::move(seen);

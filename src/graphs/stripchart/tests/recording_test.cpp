@@ -227,6 +227,10 @@ TEST(KnownChannels, InputsAreCalledAsTheServerCallsThem) {
   const std::vector without_first{input(kFirst, "Sig_1_1", true), input(kSecond, "Sig_1_1"), input(kThird, "Sig_2_1")};
   EXPECT_EQ(names({kFirst, kSecond, kThird, kFirst}, without_first),
             QStringList({"Sig_1_1 (2)", "Sig_1_1", "Sig_2_1", "Sig_1_1 (2)"}));
+  Settings without_rows;
+  EXPECT_EQ(known.Complete(without_rows, frame::ChannelList(without_first)).Names(),
+            QStringList({"Sig_1_1 (2)", "Sig_1_1", "Sig_2_1"}))
+      << "So the dialog names them too.";
   EXPECT_EQ(names({kFirst, kSecond, kThird}, all), QStringList({"Sig_1_1", "Sig_2_1", "Sig_3_1"}));
 }
 
