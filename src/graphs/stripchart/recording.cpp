@@ -47,10 +47,19 @@ void Recording::Configure(const Settings& settings, const frame::ChannelList& ch
     rows.push_back(
         {channel.id, kind, kind == Kind::kPhase ? settings.reference_hz : 0, channel.from_record, channel.unit});
   }
-  if (history_.Shape(rows, settings.Points(), LocalDate(clock_), settings.IntervalSeconds() / kSecondsADay)) {
-    logged_time_ = 0;
+  const bool is_record = channels.IsRecord();
+  const bool changes_curves = is_record != std::exchange(is_record_, is_record);
+  if (changes_curves) {
+    // The live ones may be all that is left of a long measurement, and go on when the record has been played.
+    std::swap(curves_, live_curves_);
+    (is_record ? curves_ : live_curves_) = {};
+  }
+  const bool has_new =
+      curves_.history.Shape(rows, settings.Points(), LocalDate(clock_), settings.IntervalSeconds() / kSecondsADay);
+  if (has_new) curves_.logged_time = 0;
+  if (has_new || changes_curves) {
     appended_before_shape_ = appended_;
-    log_thread_.Add([this, length = history_.Length()] { lines_to_restore_ = length; });
+    log_thread_.Add([this, length = has_new ? curves_.history.Length() : 0] { lines_to_restore_ = length; });
   }
 
   const LogName name{platform::ReadField(settings.file_base), settings.file_mode,
@@ -59,13 +68,13 @@ void Recording::Configure(const Settings& settings, const frame::ChannelList& ch
   // log, but lines may still wait for the last one.
   if (name != std::exchange(log_name_, name) && !name.base.isEmpty())
     log_thread_.Add([this, name] { log_.SetName(name); });
-  elapsed_ = Elapsed();
+  curves_.elapsed = Elapsed();
   is_logging_ = settings.write_file && !name.base.isEmpty() && HasChosenChannel(settings.rows);
 }
 
 void Recording::Append(const Point& point) {
-  history_.Append(point);
-  if (!is_logging_) elapsed_ += header_->interval;
+  curves_.history.Append(point);
+  if (!is_logging_) curves_.elapsed += header_->interval;
   AppendToLogOnly(point);
   emit HistoryChanged();
 }
@@ -73,7 +82,7 @@ void Recording::Append(const Point& point) {
 void Recording::AppendToLogOnly(const Point& point) {
   ++appended_;
   if (!is_logging_) return;
-  logged_time_ += header_->interval;
+  curves_.logged_time += header_->interval;
   log_thread_.Add([this, line = Line{header_, point, appended_}] {
     waiting_lines_.push_back(line);
     if (std::ssize(waiting_lines_) > kMostWaitingLines) waiting_lines_.pop_front();
@@ -82,13 +91,13 @@ void Recording::AppendToLogOnly(const Point& point) {
 }
 
 void Recording::Reset() {
-  history_.Clear();
-  elapsed_ = 0;
+  curves_.history.Clear();
+  curves_.elapsed = 0;
   emit HistoryChanged();
 }
 
 void Recording::SaveSnapshot(const QString& path, bool has_dates) {
-  snapshot_thread_.Add([this, path, has_dates, header = header_, history = history_, time = LocalTime(clock_)] {
+  snapshot_thread_.Add([this, path, has_dates, header = header_, history = curves_.history, time = LocalTime(clock_)] {
     if (!WriteSnapshot(path, *header, history, has_dates, time))
       replies_.Post([this, path] { emit WriteFailed(path); });
   });
@@ -128,8 +137,8 @@ bool Recording::Write(const Line& line) {
 
 void Recording::Restore(const EarlierLines& lines, double first_new_date, std::int64_t first_new_number) {
   if (first_new_number <= appended_before_shape_) return;
-  history_.PutBefore(lines.newest);
-  logged_time_ += std::max((first_new_date - lines.first_date) / unit_days_, 0.0);
+  curves_.history.PutBefore(lines.newest);
+  curves_.logged_time += std::max((first_new_date - lines.first_date) / unit_days_, 0.0);
   emit HistoryChanged();
 }
 

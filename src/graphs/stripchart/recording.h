@@ -46,9 +46,9 @@ class Recording : public QObject {
   /// Waits for the files, and emits what they still have to tell.
   void Finish();
 
-  const History& history() const { return history_; }
+  const History& history() const { return curves_.history; }
   /// The relative time of the newest point, in the time unit. While a log is written it is the log's length.
-  double Elapsed() const { return is_logging_ ? logged_time_ : elapsed_; }
+  double Elapsed() const { return is_logging_ ? curves_.logged_time : curves_.elapsed; }
 
  signals:
   void HistoryChanged();
@@ -58,6 +58,11 @@ class Recording : public QObject {
   void WriteFailed(const QString& path);
 
  private:
+  struct Curves {
+    History history;
+    double elapsed = 0;
+    double logged_time = 0;
+  };
   struct Line {
     std::shared_ptr<const TableHeader> header;
     Point point;
@@ -70,13 +75,13 @@ class Recording : public QObject {
   void Restore(const EarlierLines& lines, double first_new_date, std::int64_t first_new_number);
 
   const platform::Clock& clock_;
-  History history_;
+  Curves curves_;
+  Curves live_curves_;  ///< While a record plays.
+  bool is_record_ = false;
   std::shared_ptr<const TableHeader> header_;
   LogName log_name_;
   bool is_logging_ = false;
   double unit_days_ = 1;
-  double elapsed_ = 0;
-  double logged_time_ = 0;
   std::int64_t appended_ = 0;
   std::int64_t appended_before_shape_ = 0;
 

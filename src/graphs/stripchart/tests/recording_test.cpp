@@ -194,6 +194,24 @@ TEST_F(RecordingTest, ARowThatMeasuresSomethingElseGetsALogWithItsOwnCaption) {
   EXPECT_EQ(Curve(), "nan nan nan nan 3") << "millivolts are no g";
 }
 
+TEST_F(RecordingTest, LiveCurvesAreThereAgainWhenARecordHasBeenPlayed) {
+  const frame::ChannelList played({{.id = 1, .name = "Вал", .unit = "мВ", .rate_hz = 25'000, .from_record = true}});
+  for (const int has_log : {0, 1}) {
+    settings.write_file = has_log;
+    Restart();
+    Record({1, 2});
+    for (const float value : {8, 9}) {
+      recording->Configure(settings, played);
+      Record({value});
+      EXPECT_EQ(Curve(), has_log && value == 9 ? "nan nan nan 8 9" : "nan nan nan nan " + QString::number(value));
+      Configure();
+    }
+    Record({3}, {QDate(2024, 3, 10), QTime(0, 0, 2)});
+    EXPECT_EQ(Curve(), "nan nan 1 2 3");
+    EXPECT_EQ(recording->Elapsed(), 6);
+  }
+}
+
 TEST_F(RecordingTest, SwitchingTheLogOnPutsItsOldLinesBeforeThePointsThatItDoesNotHave) {
   Record({1});
   settings.write_file = 0;
