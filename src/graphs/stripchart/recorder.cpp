@@ -152,7 +152,7 @@ bool Recorder::Measure(int index) {
   using dataport::SampleAtTime;
   // Two periods of half a hertz are looked for where a block has no room for them, or lies between two pulses.
   constexpr double kLongestSearchS = 4.5;
-  constexpr int kSearchGrowth = 5;
+  constexpr int kSearchGrowth = 2;
   Row& row = rows_[index];
   // Readings may come more seldom than the steps.
   const std::int64_t step = std::max<std::int64_t>(SampleAtTime(row.step_s, row.rate_hz), 1);

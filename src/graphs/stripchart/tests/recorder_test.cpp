@@ -121,6 +121,15 @@ TEST(Recorder, FrequenciesBelowTheBlocksReadTrueUntilTheyStop) {
   }
 }
 
+TEST(Recorder, TheCurveOfAShaftThatCoastsDownFalls) {
+  const Wave mark = [](double t) { return std::fmod(10 * t - 0.15 * t * t, 1) < 0.02 ? 5000 : 0; };
+  float rpm = 600;
+  for (const auto& point : Desk({{Kind::kRpm, mark}}, 0.1).RunTo(30)) {
+    EXPECT_LT(point[0], rpm + 15);
+    rpm = point[0];
+  }
+}
+
 TEST(Recorder, ABeatingToneHasAFrequencyAlsoWhereItIsWeak) {
   const Wave beat = [](double t) { return Cosine(50, 1000)(t) * Cosine(0.25, 1)(t); };
   for (const auto& point : Desk({{Kind::kFrequency, beat}}, 1).RunTo(20)) EXPECT_GT(point[0], 20);
