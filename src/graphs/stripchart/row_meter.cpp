@@ -97,7 +97,10 @@ void RowMeter::AddExtremes(std::span<const float> block) {
 bool RowMeter::AddFrequency(std::span<const float> block, int factor, bool must_go_on) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
   if (!dsp::PassesNoiseGate(extremes, plan_.max_level, plan_.min_level)) return false;
-  if (plan_.kind == Kind::kRpm && dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level)) return false;
+  if (plan_.kind == Kind::kRpm && (dsp::MayBeHum(extremes, plan_.max_level) ||
+                                   dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level))) {
+    return false;
+  }
   const std::optional<dsp::Cycles> cycles = dsp::CountCycles(block, dsp::Thresholds::ForSwing(extremes));
   if (!cycles) return false;
   const std::size_t quiet = block.size() - cycles->last;

@@ -135,13 +135,15 @@ TEST(Recorder, ABeatingToneHasAFrequencyAlsoWhereItIsWeak) {
   for (const auto& point : Desk({{Kind::kFrequency, beat}}, 1).RunTo(20)) EXPECT_GT(point[0], 20);
 }
 
-TEST(Recorder, TheNoiseOfAStandingShaftGivesNoRevolutions) {
+TEST(Recorder, TheNoiseAndHumOfAStandingShaftGiveNoRevolutions) {
   PhaseReference phase(50, 25'000);
   RowMeter meter({.kind = Kind::kRpm, .rate_hz = 25'000, .max_level = 10'000, .min_level = 0.3f}, phase);
   std::vector<float> noise = test::GaussianNoise(25'000);
   for (float& sample : noise) sample = 5000 + 2 * sample;
-  EXPECT_FALSE(meter.Add(noise, 0));
-  EXPECT_FALSE(meter.AddLonger(noise, 1));
+  for (const std::vector<float>& signal : {noise, test::SineBlock(25'000, 0.002, 5)}) {
+    EXPECT_FALSE(meter.Add(signal, 0));
+    EXPECT_FALSE(meter.AddLonger(signal, 1));
+  }
 }
 
 TEST(Recorder, PhaseRowsOfAnyRateStandStillAndAverageAcrossTheCut) {
