@@ -20,7 +20,7 @@ struct RowKey {
   std::int32_t channel_id = 0;
   Kind kind = Kind::kRms;
   double reference_hz = 0;  ///< Of a phase.
-  bool from_record = false;
+  QString played = {};      ///< The record's channel, which is known by its place alone.
   QString unit = {};
 
   bool operator==(const RowKey&) const = default;

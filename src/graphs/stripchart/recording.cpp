@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "graphs/stripchart/row_meter.h"
 #include "platform/ole_date.h"
 #include "platform/text.h"
 
@@ -44,8 +45,8 @@ void Recording::Configure(const Settings& settings, const frame::ChannelList& ch
   for (int row = 0; row < settings.rows.count; ++row) {
     const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
     const Kind kind = settings.rows.kinds[row];
-    rows.push_back(
-        {channel.id, kind, kind == Kind::kPhase ? settings.reference_hz : 0, channel.from_record, channel.unit});
+    rows.push_back({channel.id, kind, kind == Kind::kPhase ? settings.reference_hz : 0,
+                    channel.from_record ? channel.name : QString(), channel.unit});
   }
   const bool is_record = channels.IsRecord();
   const bool changes_curves = is_record != std::exchange(is_record_, is_record);
@@ -53,6 +54,8 @@ void Recording::Configure(const Settings& settings, const frame::ChannelList& ch
     // The live ones may be all that is left of a long measurement, and go on when the record has been played.
     std::swap(curves_, live_curves_);
     (is_record ? curves_ : live_curves_) = {};
+    History& history = curves_.history;
+    if (history.Filled() > 0) history.Append({LocalDate(clock_), std::vector(history.RowCount(), kGap)});
   }
   const bool has_new =
       curves_.history.Shape(rows, settings.Points(), LocalDate(clock_), settings.IntervalSeconds() / kSecondsADay);

@@ -194,20 +194,19 @@ TEST_F(RecordingTest, ARowThatMeasuresSomethingElseGetsALogWithItsOwnCaption) {
   EXPECT_EQ(Curve(), "nan nan nan nan 3") << "millivolts are no g";
 }
 
-TEST_F(RecordingTest, LiveCurvesAreThereAgainWhenARecordHasBeenPlayed) {
-  const frame::ChannelList played({{.id = 1, .name = "Вал", .unit = "мВ", .rate_hz = 25'000, .from_record = true}});
+TEST_F(RecordingTest, LiveCurvesAreThereAgainBehindAGapWhenRecordsHaveBeenPlayed) {
   for (const int has_log : {0, 1}) {
     settings.write_file = has_log;
     Restart();
     Record({1, 2});
-    for (const float value : {8, 9}) {
-      recording->Configure(settings, played);
+    for (const auto& [name, value] : {std::pair("Вал", 8.0f), {"Опора", 9.0f}}) {
+      recording->Configure(settings, frame::ChannelList({{.id = 1, .name = name, .unit = "мВ", .from_record = true}}));
       Record({value});
-      EXPECT_EQ(Curve(), has_log && value == 9 ? "nan nan nan 8 9" : "nan nan nan nan " + QString::number(value));
-      Configure();
+      EXPECT_EQ(Curve(), "nan nan nan nan " + QString::number(value)) << "Each record's channel has its own.";
     }
+    Configure();
     Record({3}, {QDate(2024, 3, 10), QTime(0, 0, 2)});
-    EXPECT_EQ(Curve(), "nan nan 1 2 3");
+    EXPECT_EQ(Curve(), "nan 1 2 nan 3");
     EXPECT_EQ(recording->Elapsed(), 6);
   }
 }
