@@ -1,6 +1,7 @@
 #include "frame/application.h"
 
 #include <QFileInfo>
+#include <QGroupBox>
 #include <QKeyEvent>
 #include <QLibraryInfo>
 #include <QMessageBox>
@@ -48,12 +49,13 @@ void FitToScreen(QDialog& dialog) {
   if (fitted != centred) dialog.setGeometry(fitted);
 }
 
-/// Under GNOME and KDE, Enter would press any button that has the focus, which the user may never have given it.
+/// Under GNOME, XFCE and MATE, Enter would press any button that has the focus, which the user may never have given it,
+/// and go no further than a group of controls.
 bool LeavesEnterToWindow(const QObject* watched, const QKeyEvent& event) {
+  if (event.key() != Qt::Key_Return && event.key() != Qt::Key_Enter) return false;
   const auto* push_button = qobject_cast<const QPushButton*>(watched);
-  const bool is_dialogs = push_button && (push_button->autoDefault() || push_button->isDefault());
-  return (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) &&
-         qobject_cast<const QAbstractButton*>(watched) && !is_dialogs;
+  if (push_button && (push_button->autoDefault() || push_button->isDefault())) return false;
+  return qobject_cast<const QAbstractButton*>(watched) || qobject_cast<const QGroupBox*>(watched);
 }
 
 void ReportFailedStart(const QString& reason) {

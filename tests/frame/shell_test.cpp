@@ -73,6 +73,12 @@ TEST_F(Shell, EnterIsTheWindowsOnEveryDesktopAndPressesNoButtonThatHasTheFocus) 
   Process analyser("crosslag");
   qunsetenv("XDG_CURRENT_DESKTOP");
   desktop.Focus(analyser.Id());
+  desktop.Press("Escape");
+  Process parameters("/usr/bin/xdotool",
+                     {"search", "--sync", "--onlyvisible", "--name", "^Настройка параметров", "windowfocus", "--sync"});
+  ASSERT_EQ(parameters.WaitForExit(), 0);
+  desktop.Press("shift+Tab shift+Tab shift+Tab Return");  // On a check box in a group. It ends the dialog.
+  desktop.Focus(analyser.Id());
   desktop.Press("Tab Return");
   EXPECT_EQ(analyser.WaitForExit(), 0);
 }
