@@ -1,5 +1,6 @@
 #include "frame/value_format.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/numbers.h"
@@ -29,7 +30,7 @@ QString Digits::Format(double value) const {
 Digits DigitsFor(double largest, double resolution, int most, int spare_decimals) {
   const int exponent = Exponent(largest);
   const Digits digits{exponent < 0 ? 1 : exponent, std::max(spare_decimals - Exponent(resolution), 0)};
-  return digits.Width() <= most ? digits : Digits{1, most};
+  return digits.Width() <= most ? digits : Digits{1, std::min(digits.decimals, most)};
 }
 
 QString FormatByMagnitude(double value, const DecimalLadder& ladder) {

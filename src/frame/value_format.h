@@ -25,8 +25,8 @@ struct Digits {
 
 /// The digits for values up to `largest` in steps of `resolution`: the decimal exponent of the first (1 when it is
 /// negative), and `spare_decimals` more than the second needs; both exponents are cut toward zero. When together they
-/// exceed `most`, the result is 1 and `most` decimals, as the largest value of a quotient tells nothing of the usual
-/// ones. A level that is not positive counts as 1.
+/// exceed `most`, the first is 1, as the largest value of a quotient tells nothing of the usual ones, and the second at
+/// most that. A level that is not positive counts as 1.
 Digits DigitsFor(double largest, double resolution, int most = kMeterDigits, int spare_decimals = 1);
 
 /// Decimals by size: `fewest` above `top`, and one more for each decade below it, up to `most`.

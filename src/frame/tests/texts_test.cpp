@@ -23,9 +23,9 @@ TEST(Digits, FollowRangeAndResolution) {
   } cases[] = {
       {10, 0.001f, kMeterDigits, "%5.4f"},    {180.1, 0.01, kMeterDigits, "%5.3f"},
       {10000, 0.3052, kMeterDigits, "%5.1f"}, {0.05, 1e-4f, kMeterDigits, "%6.5f"},
-      {1e4, 1e-5, kMeterDigits, "%9.8f"},     {1.5e9, 7e-10, kMeterDigits, "%9.8f"},
-      {1e5, 500, kMeterDigits, "%5.0f"},      {1, 1 / 25e3, kChartDigits, "%5.5f"},
-      {0, NAN, kMeterDigits, "%1.1f"},
+      {1e4, 1e-5, kMeterDigits, "%7.6f"},     {1.5e9, 7e-10, kMeterDigits, "%9.8f"},
+      {1e9, 3e4, kMeterDigits, "%1.0f"},      {1e5, 500, kMeterDigits, "%5.0f"},
+      {1, 1 / 25e3, kChartDigits, "%5.5f"},   {0, NAN, kMeterDigits, "%1.1f"},
   };
   for (const auto& c : cases) EXPECT_EQ(DigitsFor(c.largest, c.resolution, c.most).Conversion(), c.conversion);
 }
