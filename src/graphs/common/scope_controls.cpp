@@ -1,35 +1,25 @@
 #include "graphs/common/scope_controls.h"
 
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
+#include "frame/entry_guard.h"
 
 namespace qelora::graphs {
 
 using frame::Named;
 
 IntervalBox::IntervalBox(const ScopeWording& wording) : decimals_(wording.interval_decimals) {
-  connect(this, &QLineEdit::editingFinished, this, [this] {
-    if (!Typed()) Restore();
-  });
+  activex::RestrictToNumber(this, activex::Sign::kPositive);
 }
 
 void IntervalBox::ShowSeconds(double seconds) {
-  seconds_ = seconds;
-  if (!isModified()) Restore();
+  if (!isModified()) setText(QString::number(seconds, 'f', decimals_));
 }
 
 std::optional<double> IntervalBox::TakeTyped() {
-  if (!isModified()) return std::nullopt;
+  if (!isModified() || !hasAcceptableInput()) return std::nullopt;
   setModified(false);
-  return Typed();
-}
-
-std::optional<double> IntervalBox::Typed() const {
-  const std::optional<double> number = frame::TypedNumber(*this);
-  return number && *number >= 0 ? number : std::nullopt;
-}
-
-void IntervalBox::Restore() {
-  setText(QString::number(seconds_, 'f', decimals_));
+  return frame::TypedNumber(*this);
 }
 
 ScopeControls::ScopeControls(const ScopeWording& wording)
@@ -41,6 +31,7 @@ ScopeControls::ScopeControls(const ScopeWording& wording)
       record(Named(new QPushButton("Запись"), "record", "Запись результатов в файл")),
       exit(Named(new QPushButton("Выход"), "exit", "Выход из программы")) {
   update->addItems({wording.fast_update, wording.slow_update});
+  frame::EntryGuard::Hold(*apply);
 }
 
 }  // namespace qelora::graphs

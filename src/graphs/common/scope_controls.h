@@ -33,11 +33,7 @@ class IntervalBox : public QLineEdit {
   std::optional<double> TakeTyped();
 
  private:
-  std::optional<double> Typed() const;
-  void Restore();
-
   const int decimals_;
-  double seconds_ = 0;
 };
 
 /// The controls that both oscilloscopes have. Each program places them in its own column, which then owns them.

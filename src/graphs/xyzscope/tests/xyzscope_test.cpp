@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numbers>
 
+#include "frame/entry_guard.h"
 #include "graphs/xyzscope/main_dialog.h"
 #include "platform/numbers.h"
 #include "server/pathctl/suite_files.h"
@@ -17,6 +18,7 @@
 #include "support/instrument/scenario.h"
 #include "support/picture.h"
 #include "support/rig.h"
+#include "support/typed_numbers.h"
 #include "support/wait.h"
 
 namespace qelora::xyzscope {
@@ -68,6 +70,17 @@ class Xyzscope : public testing::Test {
     return Client();
   }();
 };
+
+TEST_F(Xyzscope, AnIntervalWithItsUnitIsRefusedAloud) {
+  frame::EntryGuard guard;
+  qApp->installEventFilter(&guard);
+  RunningDialog<MainDialog> scope;
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&scope));
+  Retype(Control(scope, "interval"), "2 s");
+  const QWidget& apply = Control(scope, "apply");
+  QTest::mouseClick(scope.windowHandle(), Qt::LeftButton, {}, apply.mapTo(&scope, apply.rect().center()));
+  EXPECT_TRUE(scope.findChild<QMessageBox*>());
+}
 
 TEST_F(Xyzscope, DrawsAndRecordsACircle) {
   client_.WaitUntil(0, 1.2);
