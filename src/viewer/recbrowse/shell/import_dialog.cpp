@@ -107,7 +107,7 @@ void CImportDlg::LayOut() {
   averaging->addWidget(new QLabel("за"), 1, 1, Qt::AlignCenter);
   averaging->addWidget(intervals_, 1, 2);
 
-  auto* cancel = new QPushButton("Отмена");
+  auto* cancel = frame::Named(new QPushButton("Отмена"), "cancel");
   connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
   auto* buttons = new QHBoxLayout;
   buttons->addStretch();
@@ -125,7 +125,6 @@ void CImportDlg::LayOut() {
   layout->addLayout(buttons, 4, 0, 1, 2);
   layout->addWidget(status_, 5, 0, 1, 2);
   layout->setColumnStretch(1, 1);
-  cancel->setAutoDefault(false);
   import_->setDefault(true);
 }
 

@@ -92,6 +92,9 @@ TEST_F(Import, BlocksArriveHoweverTheyAreCutAlsoThroughAProxyThatOutlivesARestar
   InDialog({}, [](QWidget& dialog) {
     EXPECT_EQ(test::TextOf(Control(dialog, "source")), "10.1.2.3<127.0.0.2");
     EXPECT_EQ(Control<QComboBox>(dialog, "channel").count(), 9);
+    Control(dialog, "cancel").setFocus();
+    QTest::keyClick(&Control(dialog, "cancel"), Qt::Key_Return);
+    EXPECT_EQ(static_cast<QDialog&>(dialog).result(), QDialog::Rejected) << "it would import";
   });
   EXPECT_EQ(list_request_, "28>10.1.2.3 list");
 }
