@@ -176,15 +176,14 @@ PsuState Worker::StateToRestore() const {
 }
 
 void Worker::Save() {
-  std::unique_lock lock(mutex_);
-  PsuState state = StateToRestore();
-  lock.unlock();
-  state.outputs = 0;
-  // It may change with each poll, and says nothing of outputs that are off.
-  std::ranges::fill(state.limits_current, 0);
-  if (std::exchange(saved_, state) == state) return;
-  saving_.Add([this, state] {
-    if (!SaveStateFile(state)) handlers_.on_save_failed();
+  saving_.Add([this] {
+    std::unique_lock lock(mutex_);
+    PsuState state = StateToRestore();
+    lock.unlock();
+    state.outputs = 0;
+    // It may change with each poll, and says nothing of outputs that are off.
+    std::ranges::fill(state.limits_current, 0);
+    if (std::exchange(saved_, state) != state && !SaveStateFile(state)) handlers_.on_save_failed();
   });
 }
 

@@ -54,7 +54,8 @@ class Worker {
   void Report(const PsuDevice& device);
   /// With the mutex held, or without the thread.
   PsuState StateToRestore() const;
-  /// So the next start finds all as it was set last, and the outputs off, however this one ends.
+  /// So the next start finds all as it was set last, and the outputs off, however this one ends. What changes faster
+  /// than the disk can take it is saved as it is by then.
   void Save();
 
   const Handlers handlers_;
@@ -68,8 +69,8 @@ class Worker {
   bool has_ended_ = false;
   /// The thread's own until it has been joined.
   bool may_be_on_ = false;
-  std::optional<PsuState> saved_;
-  platform::JobThread saving_;  ///< A busy disk may take seconds, for which "off" does not wait.
+  std::optional<PsuState> saved_;  ///< The saving thread's own.
+  platform::JobThread saving_;     ///< A busy disk may take seconds, for which "off" does not wait.
   std::jthread thread_;
 };
 

@@ -11,10 +11,12 @@
 #include "support/wait.h"
 
 static std::atomic<bool> disk_is_busy = false;
+static std::atomic<int> writes = 0;
 
 /// In place of the system's, which may take seconds beside a recorder.
 extern "C" int fdatasync(int) {
   disk_is_busy.wait(true);
+  ++writes;
   return 0;
 }
 
@@ -341,15 +343,21 @@ TEST_F(Line, TellsThatTheOutputsMayBeOnWhileNobodyKnows) {
   EXPECT_TRUE(wait_for_outputs(1));
 }
 
-TEST_F(Line, SwitchesOffAtOnceAlsoWhileTheDiskIsBusy) {
+TEST_F(Line, SwitchesOffAtOnceAlsoWhileTheDiskIsBusyWhichThenGetsOnlyTheLastState) {
   ASSERT_TRUE(WaitForReadings({3, -4, 0.3f, 0.04f}));
   disk_is_busy = true;
-  worker_->Want({Setting::kVoltageLimit1, 5});
-  EXPECT_TRUE(WaitForReadings({5, -4, 0.5f, 0.04f}));
+  const int writes_before = writes;
+  for (const float volts : {5.0f, 6.0f, 7.0f, 8.0f}) {
+    worker_->Want({Setting::kVoltageLimit1, volts});
+    EXPECT_TRUE(WaitForReadings({volts, -4, volts / 10, 0.04f}));
+  }
   worker_->Want({Setting::kOutputs, 0});
   EXPECT_TRUE(WaitFor([&] { return supply_.Setting("OUT") == 0; }));
   disk_is_busy = false;
   disk_is_busy.notify_all();
+  worker_->Finish();
+  EXPECT_EQ(LoadStateFile().value().limits[kVoltage1], 8);
+  EXPECT_LE(writes - writes_before, 2) << "after a long ramp a kill would leave an old limit";
 }
 
 TEST_F(Line, GetsTheLastWordThroughOnceItIsWholeAgain) {
