@@ -126,6 +126,39 @@ void MainDialog::FollowInput() {
   if (!input_.from_record) live_input_ = input_;
 }
 
+std::optional<QByteArray> MainDialog::LoadParameters() {
+  const std::vector<frame::StoredChannel> stored = frame::LoadChannels(SettingsPath());
+  if (!stored.empty()) dac_ = stored.front();
+  return Instrument::LoadParameters();
+}
+
+bool MainDialog::SaveParameters() {
+  const bool has_block = Instrument::SaveParameters();
+  return frame::SaveChannels(SettingsPath(), {&dac_, 1}) && has_block;
+}
+
+void MainDialog::FollowOutput() {
+  if (settings().output_digital) {
+    dac_ = {};
+    return;
+  }
+  const auto id_of = [this](int number) {
+    int id = 0;
+    port().IdChanDac(number, &id);
+    return id;
+  };
+  const int chosen = settings().output_channel;
+  const int present = id_of(chosen);
+  if (dac_.index != chosen || dac_.id == 0) dac_ = {chosen, present};
+  if (present == dac_.id) return;
+  const int count = port().MaxQuanChanDac();
+  int own = 0;
+  while (own < count && id_of(own) != dac_.id) ++own;
+  if (own >= count && present == 0) return;  // It is away, and has kept its number.
+  dac_.index = own;
+  EditWithoutApply([=](Settings& s) { s.output_channel = own; });
+}
+
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   const bool was_played = input_.from_record;
   FollowInput();
@@ -154,13 +187,14 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
 }
 
 void MainDialog::ConnectOutput(bool tell) {
+  FollowOutput();
   if (worker_.Configure(settings(), input_.Ref(), channels())) return;
   if (tell || regulate_->isChecked()) {
     const int output = settings().output_channel;
-    const char* trouble = port().IsFreeChanDac(output) > 0 ? "занят другой программой" : "недоступен";
-    ShowErrorLater((settings().output_digital ? "Цифровой выход недоступен."
-                                              : QString("Генератор %1 %2.").arg(output + 1).arg(trouble)) +
-                   " Регулирование выключено");
+    const bool is_busy = !settings().output_digital && port().IsFreeChanDac(output) > 0;
+    ShowErrorLater(
+        (is_busy ? QString("Генератор %1 занят другой программой.").arg(output + 1) : "Выбранный выход недоступен.") +
+        " Регулирование выключено");
   }
   SwitchRegulation(false);
 }
@@ -182,7 +216,7 @@ void MainDialog::OnCutoff(const Cutoff& reason) {
       case Cutoff::kNewScale:
         return "Изменилась единица измерения или чувствительность входного канала.";
       case Cutoff::kNewModule:
-        return settings().output_digital ? "Первым стал другой модуль." : "Выход ЦАП теперь у другого модуля.";
+        return "Выход теперь у другого модуля.";
       case Cutoff::kNewSignals:
         return "Открыта или закрыта запись, а входной канал - результат другой программы.";
       case Cutoff::kRecordEnded:

@@ -10,6 +10,7 @@
 #include "automation/Regulator/settings.h"
 #include "automation/Regulator/worker.h"
 #include "frame/instrument.h"
+#include "frame/stored_channels.h"
 #include "measurements/common/switch_clicks.h"
 
 namespace qelora::regulator {
@@ -25,6 +26,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void NameChannels(Settings& settings) const override {
     awaited_.Name(settings.input_channel, settings.input_channel_id, channels());
   }
+  std::optional<QByteArray> LoadParameters() override;
+  bool SaveParameters() override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   /// Another program's coming and going disturbs neither the law nor the profile, but a seek of a played record does.
@@ -39,6 +42,9 @@ class MainDialog : public frame::Instrument<Settings> {
 
   void LayOut();
   void FollowInput();
+  /// Beside other modules the DAC output that was chosen may have another number. While another module has taken its
+  /// number, that is the one after the last.
+  void FollowOutput();
   void ReconfigureAndRestart();
   /// Hands the settings to the worker. Without an output regulation goes off; `tell` also has the user told of that
   /// when it was off already.
@@ -61,6 +67,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QToolButton* expand_;
   HistoryChart* chart_;
 
+  frame::StoredChannel dac_;  ///< The DAC output that was chosen. Its identity is 0 until it has been there.
   frame::AwaitedChannel awaited_;
   frame::ChannelInfo input_;       ///< As last listed.
   frame::ChannelInfo live_input_;  ///< The same, but for what was chosen in a record.

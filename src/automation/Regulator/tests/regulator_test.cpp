@@ -437,7 +437,7 @@ TEST(Regulator, GoesOffWhenAnotherModuleBecomesTheFirst) {
   ASSERT_TRUE(wait_for_lines(0b10));
   rig.Rewrite({other, own});
   EXPECT_TRUE(wait_for_lines(0));
-  EXPECT_TRUE(WaitFor([] { return CountInJournal("Первым стал другой модуль") == 1; }));
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Выход теперь у другого модуля") == 1; }));
   client.WaitSeconds(client.WaitForChannel("Sensor"), 1);
   EXPECT_TRUE(std::ranges::all_of(Trace(other).PortChanges(), [](const PortChange& c) { return c.lines == 0; }));
 }
@@ -492,7 +492,8 @@ TEST(Regulator, DrivesAnOutputAgainOnlyIfItsOwnModuleWasAwayForAMoment) {
   ASSERT_TRUE(is_driven());
   const double replaced_s = TraceClock();
   rig.Rewrite({other, bystander});
-  EXPECT_TRUE(WaitFor([] { return CountInJournal("Выход ЦАП теперь у другого модуля") == 1; }));
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Выбранный выход недоступен") == 1; }));
+  program.SetParam(kOn, 0);
   RunEventsFor(std::chrono::seconds(2));
   EXPECT_EQ(peak_since(other, replaced_s), 0);
 }
@@ -712,6 +713,56 @@ TEST(Regulator, DrivesOnlyTheChosenDacOutputAlsoWhenAnotherProgramHasThat) {
   generator.DisconnectDac(0);
   Click(button);
   EXPECT_TRUE(WaitFor([&] { return trace.OutputBetween(0, start_s, TraceClock()).Peak() > 3.2; }));
+}
+
+TEST(Regulator, DrivesTheChosenOutputOrNoneAtTheNextStartWithOtherModules) {
+  const auto module = [](int serial, const QString& trace) {
+    return RigModule{.serial = serial, .inputs = {Dc(0)}, .dac_outputs = 1, .trace = ScratchPath(trace)};
+  };
+  const RigModule own = module(2, "own"), newcomer = module(1, "newcomer"), third = module(3, "third");
+  const auto gives = [](const RigModule& driven, float volts) {
+    return WaitFor([&] {
+      const double now_s = TraceClock();
+      return std::abs(Trace(driven).OutputBetween(0, now_s - 0.5, now_s).Peak() - volts) < 0.1;
+    });
+  };
+  const Rig rig(own);
+  const Desktop desktop;
+  const auto next_day = [&](RemoteWindow& window, const std::vector<RigModule>& modules) {
+    window.process().Signal(SIGTERM);
+    ASSERT_EQ(window.process().WaitForExit(), 0);
+    ASSERT_TRUE(WaitFor([] { return ProcessesInHome("qxhost").empty(); }));
+    rig.Rewrite(modules);
+  };
+  Settings settings;
+  settings.set_value = 1000;
+  WriteFile(pathctl::ConfigPath("regul1.cfg"), frame::ToBytes(settings));
+  {
+    RemoteWindow window("Regulator");
+    window.Press("regulate");
+    EXPECT_TRUE(gives(own, 3.3f));
+    next_day(window, {newcomer, own});
+  }
+  {
+    RemoteWindow window("Regulator");
+    window.Press("regulate");
+    EXPECT_TRUE(gives(own, 3.3f));
+    EXPECT_TRUE(gives(newcomer, 0));
+    next_day(window, {newcomer, third});
+  }
+  RemoteWindow window("Regulator");
+  const QString complaint = "Выбранный выход недоступен. Регулирование выключено";
+  EXPECT_TRUE(window.WaitForText("qt_msgbox_label", complaint));
+  window.Press("OK");
+  window.Press("regulate");
+  EXPECT_TRUE(window.WaitForText("qt_msgbox_label", complaint));
+  window.Press("OK");
+  window.Press("parameters");
+  window.Choose("input", "Sig_1_1");  // Its own has gone too.
+  window.Choose("output", "Генератор 2");
+  window.Press("apply");
+  window.Press("regulate");
+  EXPECT_TRUE(gives(third, 3.3f));
 }
 
 TEST(Regulator, KeepsAModulesPwmWithinItsDutiesAlsoByThePidLaw) {
