@@ -50,7 +50,7 @@ std::optional<PsuState> Worker::Finish() {
 
   if (!was_restored) return std::nullopt;
   PsuState last = StateToRestore();
-  last.outputs = were_on;
+  last.outputs = were_on && !may_be_on_;  // One that no longer answers may have been switched off itself.
   return last;
 }
 

@@ -256,6 +256,17 @@ TEST(Psucontrol, SwitchesOffAtItsEndAlsoWhenAnAnswerIsLostJustThen) {
   }
 }
 
+TEST(Psucontrol, SwitchesNothingOnAtTheNextStartWhenTheSupplyWasSwitchedOffBeforeTheProgram) {
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  SimulatedSupply supply("COM1");
+  {
+    RunningDialog<MainDialog> dialog;
+    ASSERT_TRUE(WaitForReading(Control(dialog, "voltage1"), 3, 0));
+    supply.Answer("", "");
+  }
+  EXPECT_EQ(LoadStateFile().value().outputs, 0);
+}
+
 TEST(Psucontrol, ItsOutputsGoOffHoweverTheProgramEnds) {
   constexpr int kDisplayIsLost = 0;
   SimulatedSupply supply("COM1");
