@@ -13,14 +13,20 @@ Reading EdgeCounter::Count(const Signals& block) {
   const dsp::Extremes<float> levels = LevelsOf(block);
   if (!block.continues) {
     previous_edge_.reset();
-    b_levels_ = {};
+    a_levels_ = b_levels_ = {};
   }
-  phase_a_.Begin(block, levels, parameters_, block.continues);
+  std::optional<double> a_centre;
+  if (parameters_.use_b) {
+    a_levels_.Take(block.a, block.a, levels);
+    b_levels_.Take(block.b, block.a, levels);
+    // Near the crest of a slow sine phase B changes, and an edge there would get either direction.
+    if (parameters_.auto_threshold) a_centre = dsp::Thresholds::ForSwing(a_levels_.levels()).Centre();
+  }
+  phase_a_.Begin(block, levels, parameters_, block.continues, a_centre);
   if (parameters_.use_mark) mark_.Begin(block, levels, block.continues);
   positions_.resize(block.a.size());
   speeds_.resize(block.a.size());
 
-  if (parameters_.use_b) b_levels_.Take(block.b, block.a, levels);
   const bool has_b_levels = parameters_.auto_threshold && b_levels_.AreKnown();
   const Edges edges = Scan(block, dsp::Thresholds::ForSwing(has_b_levels ? b_levels_.levels() : levels).Centre());
   std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));

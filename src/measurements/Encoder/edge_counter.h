@@ -50,6 +50,7 @@ class EdgeCounter {
   double marks_ = 0;
   PhaseA phase_a_;
   float last_sample_ = 0;  ///< Of phase A.
+  OwnLevels a_levels_;
   OwnLevels b_levels_;
   ZeroMark mark_;
   /// Counted from the start of the present block; negative when it lies in an earlier one, and empty before the first.

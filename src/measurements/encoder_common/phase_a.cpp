@@ -44,7 +44,7 @@ float MiddleOne(std::vector<float>& values) {
 }  // namespace
 
 void PhaseA::Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters,
-                   bool continues) {
+                   bool continues, std::optional<double> centre) {
   constexpr std::size_t kFewestSamplesOfNoise = 2500;  // It is known by its periods.
   if (!continues) {
     comparator_.reset();
@@ -53,7 +53,7 @@ void PhaseA::Begin(const Signals& block, const dsp::Extremes<float>& levels, con
   recent_.insert(recent_.end(), block.a.begin(), block.a.end());
   const std::size_t judged = std::max(block.a.size(), kFewestSamplesOfNoise);
   if (recent_.size() > judged) recent_.erase(recent_.begin(), recent_.end() - judged);
-  const auto band = dsp::Thresholds::ForSwing(levels);
+  const auto band = dsp::Thresholds::ForSwing(levels, centre);
   stands_ = parameters.auto_threshold && IsOnlyNoise(recent_, levels, block.a_levels);
   smallest_turn_ = parameters.auto_threshold && !parameters.use_b && !stands_ ? SmallestTurn(block.a, levels) : 0;
   if (!stands_ || !comparator_) levels_ = levels;
@@ -92,7 +92,8 @@ float PhaseA::SmallestTurn(std::span<const float> block, const dsp::Extremes<flo
     }
     noise = std::min(noise, factor * MiddleOne(widths_));
   }
-  return block.size() < kSamplesForFewPeriods ? std::min(noise, (levels.max - levels.min) / 3) : noise;
+  const float third = (levels.max - levels.min) / 3;
+  return block.size() < kSamplesForFewPeriods ? third : std::max(noise, third);
 }
 
 }  // namespace qelora::encoder

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
+#include <numbers>
 
 #include "support/signals.h"
 
@@ -127,17 +129,30 @@ TEST(EdgeCounter, CountsEachSlowPulseOnceWhateverItsShapeAndNoise) {
   // A block holds a part of the swing, which near a crest is less than the noise.
   const std::vector<float> noise = test::UniformNoise(200 * kLength);
   for (const double hz : {0.1, 0.3, 1.0, 3.0}) {
-    for (const float peak : {0.003f, 0.1f}) {
+    for (const float peak : {0.0f, 0.003f, 0.1f}) {
       SCOPED_TRACE(testing::Message() << hz << " Hz, noise " << peak);
       std::vector<float> sine = test::SineBlock(noise.size(), hz / 25'000, 1, 200);
       std::vector<float> pulses(noise.size());
       std::ranges::transform(sine, pulses.begin(), [](float sample) { return sample > 0 ? 1.f : 0.f; });
       for (std::vector<float>* a : {&sine, &pulses}) {
-        std::ranges::transform(*a, noise, a->begin(), [peak](float sample, float n) { return sample + peak * n; });
+        // As a converter of 12 bits gives them, with noise or without.
+        std::ranges::transform(*a, noise, a->begin(),
+                               [peak](float sample, float n) { return std::round(200 * (sample + peak * n)) / 200; });
         EXPECT_NEAR(CountAll({.auto_threshold = 1}, *a, *a, *a).last.position, 0.2 * hz, 0.0101);
       }
     }
   }
+}
+
+TEST(EdgeCounter, KeepsThePositionOfSinesThatAreTurnedToAndFroByHand) {
+  std::vector<float> a(600 * kLength);
+  std::vector<float> b(a.size());
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    const double pulses = 2 * (1 - std::cos(2 * std::numbers::pi * i / 100'000));
+    a[i] = static_cast<float>(2.5 + 0.5 * std::sin(2 * std::numbers::pi * pulses));
+    b[i] = static_cast<float>(2.5 + 0.5 * std::cos(2 * std::numbers::pi * pulses));
+  }
+  EXPECT_NEAR(CountAll({.use_b = 1, .auto_threshold = 1}, a, b, a).last.position, 0, 0.0101);
 }
 
 TEST(EdgeCounter, LosesNoPulseWhoseOffsetDriftsOrWhoseSwingFalls) {
