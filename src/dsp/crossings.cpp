@@ -8,27 +8,29 @@ namespace qelora::dsp {
 
 namespace {
 
-/// Whether the newest periods differ by so much, one from the next, as only those of noise do.
+/// Whether so many of the newest periods differ from the one before as only those of noise do: 55 % and more. A pause
+/// or a reversal makes few, and a wheel that lacks one of six teeth 40 %.
 bool HasErraticPeriods(std::span<const float> block, const Extremes<float>& swing) {
   constexpr int kFewestPeriods = 16;
   constexpr int kMostPeriods = 64;
   constexpr double kLargestChange = 0.3;
+  constexpr double kMostUneven = 0.45;
   Comparator comparator = Comparator::StartingAt(block.back(), Thresholds::ForSwing(swing));
   std::optional<std::size_t> edge;
-  double total = 0;
-  double change = 0;
   double period_before = 0;
   int periods = 0;
+  int uneven = 0;
   for (std::size_t i = block.size(); i-- > 0 && periods < kMostPeriods;) {
     if (comparator.Take(block[i]) != Edge::kRising) continue;
     if (const std::optional<std::size_t> later = std::exchange(edge, i)) {
       const auto period = static_cast<double>(*later - i);
-      if (periods++ > 0) change += std::abs(period - period_before);
-      total += period_before = period;
+      // An edge's place is known to a sample.
+      const double largest_change = kLargestChange * (period + period_before) / 2 + 1;
+      if (periods++ > 0 && std::abs(period - period_before) > largest_change) ++uneven;
+      period_before = period;
     }
   }
-  // An edge's place is known to a sample.
-  return periods >= kFewestPeriods && change > kLargestChange * total + periods;
+  return periods >= kFewestPeriods && uneven > kMostUneven * periods;
 }
 
 }  // namespace

@@ -215,22 +215,37 @@ TEST(EdgeCounter, NoiseIsNeitherAPulseNorAMark) {
   }
 }
 
+/// The position after a signal of 1 kHz, at a mark a unit.
+double CountAtLowRate(std::span<const float> signal) {
+  constexpr std::size_t kBlock = 100;
+  EdgeCounter counter;
+  counter.Configure({.resolution = 1, .auto_threshold = 1});
+  double position = 0;
+  for (std::size_t start = 0; start < signal.size(); start += kBlock) {
+    const auto block = signal.subspan(start, kBlock);
+    position =
+        counter.Count({.a = block, .rate_hz = 1000, .continues = start > 0, .a_levels = {10, 0.00001f}}).position;
+  }
+  return position;
+}
+
 TEST(EdgeCounter, StandsStillUnderHumAndUnderNoiseOfALowRate) {
-  constexpr int kBlock = 100;  // Of 1 kHz.
-  std::vector<float> noise = test::GaussianNoise(600 * kBlock);
+  std::vector<float> noise = test::GaussianNoise(60'000);
   for (float& sample : noise) sample *= 0.002f;
   for (const std::vector<float>& signal : {noise, test::SineBlock(noise.size(), 0.05, 0.005)}) {
-    EdgeCounter counter;
-    counter.Configure({.resolution = 1, .auto_threshold = 1});
-    double position = 0;
-    for (int start = 0; start < std::ssize(signal); start += kBlock) {
-      const auto block = std::span(signal).subspan(start, kBlock);
-      position =
-          counter.Count({.a = block, .rate_hz = 1000, .continues = start > 0, .a_levels = {10, 0.00001f}}).position;
-    }
     // It takes a moment to know it.
-    EXPECT_LT(position, 20);
+    EXPECT_LT(CountAtLowRate(signal), 20);
   }
+}
+
+TEST(EdgeCounter, LosesNoPulseOfAWeakSensorWhenTheShaftPauses) {
+  // 50 a second, but for half a second in each three.
+  std::vector<float> signal;
+  for (int i = 0, turning = 0; i < 12'000; ++i) {
+    signal.push_back(static_cast<float>(0.02 * std::sin(2 * std::numbers::pi * (0.05 * turning + 0.1))));
+    if (i % 3000 < 1000 || i % 3000 >= 1500) ++turning;
+  }
+  EXPECT_NEAR(CountAtLowRate(signal), 500, 1);
 }
 
 }  // namespace
