@@ -16,19 +16,19 @@ Reading EdgeCounter::Count(const Signals& block) {
     a_levels_ = b_levels_ = {};
   }
   std::optional<double> a_centre;
-  if (parameters_.use_b) {
+  if (parameters_.use_b && parameters_.auto_threshold) {
     a_levels_.Take(block.a, block.a, levels);
     b_levels_.Take(block.b, block.a, levels);
     // Near the crest of a slow sine phase B changes, and an edge there would get either direction.
-    if (parameters_.auto_threshold) a_centre = dsp::Thresholds::ForSwing(a_levels_.levels()).Centre();
+    a_centre = dsp::Thresholds::ForSwing(a_levels_.levels()).Centre();
   }
   phase_a_.Begin(block, levels, parameters_, block.continues, a_centre);
   if (parameters_.use_mark) mark_.Begin(block, levels, block.continues);
   positions_.resize(block.a.size());
   speeds_.resize(block.a.size());
 
-  const bool has_b_levels = parameters_.auto_threshold && b_levels_.AreKnown();
-  const Edges edges = Scan(block, dsp::Thresholds::ForSwing(has_b_levels ? b_levels_.levels() : levels).Centre());
+  const double b_centre = dsp::Thresholds::ForSwing(b_levels_.AreKnown() ? b_levels_.levels() : levels).Centre();
+  const Edges edges = Scan(block, b_centre);
   std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));
   const std::ptrdiff_t size = std::ssize(block.a);
   const std::ptrdiff_t held_until = previous_edge_ ? *previous_edge_ + 2 * interval_ : 0;

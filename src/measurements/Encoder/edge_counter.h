@@ -18,8 +18,11 @@ namespace qelora::encoder {
 /// The engine: counts the edges of phase A, up or down as phase B says, from the last reset or reference mark.
 class EdgeCounter {
  public:
-  /// The count stays.
-  void Configure(const Parameters& parameters) { parameters_ = parameters; }
+  /// The count stays. Automatic thresholds that are switched off forget the signals.
+  void Configure(const Parameters& parameters) {
+    parameters_ = parameters;
+    if (!parameters_.auto_threshold) a_levels_ = b_levels_ = {};
+  }
   void Reset() { marks_ = 0; }
   void LosePosition() { marks_ = kLostPosition; }
 

@@ -155,6 +155,27 @@ TEST(EdgeCounter, KeepsThePositionOfSinesThatAreTurnedToAndFroByHand) {
   EXPECT_NEAR(CountAll({.use_b = 1, .auto_threshold = 1}, a, b, a).last.position, 0, 0.0101);
 }
 
+TEST(EdgeCounter, FindsTheLevelsAnewWhenAutomaticOnesAreSwitchedOffAndOn) {
+  // The encoder gets its power after the first block.
+  std::vector<float> a = test::SineBlock(10 * kLength, 0.004, 0.5, 10, 2.5);
+  std::vector<float> b = test::SineBlock(a.size(), 0.004, 0.5, 100, 2.5);
+  for (std::vector<float>* signal : {&a, &b}) std::fill_n(signal->begin(), kLength, 0);
+  EdgeCounter counter;
+  double position = 0;
+  for (int block = 0; block < 10; ++block) {
+    if (block == 2) counter.Configure({.resolution = 1, .use_b = 1});
+    if (block != 1) counter.Configure({.resolution = 1, .use_b = 1, .auto_threshold = 1});
+    position = counter
+                   .Count({.a = std::span(a).subspan(block * kLength, kLength),
+                           .b = std::span(b).subspan(block * kLength, kLength),
+                           .rate_hz = 25'000,
+                           .continues = block > 0,
+                           .a_levels = {10, 0.0003f}})
+                   .position;
+  }
+  EXPECT_NEAR(position, 80, 1);
+}
+
 TEST(EdgeCounter, LosesNoPulseWhoseOffsetDriftsOrWhoseSwingFalls) {
   // 50 Hz of 1 V on 3 V/s, then of 0.1 V.
   std::vector<float> a = test::SineBlock(50 * kLength, 0.002, 1, 10);
