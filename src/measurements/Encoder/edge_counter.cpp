@@ -13,20 +13,14 @@ Reading EdgeCounter::Count(const Signals& block) {
   const dsp::Extremes<float> levels = LevelsOf(block);
   if (!block.continues) {
     previous_edge_.reset();
-    a_levels_ = b_levels_ = {};
+    b_levels_ = {};
   }
-  std::optional<double> a_centre;
-  if (parameters_.use_b && parameters_.auto_threshold) {
-    a_levels_.Take(block.a, block.a, levels);
-    b_levels_.Take(block.b, block.a, levels);
-    // Near the crest of a slow sine phase B changes, and an edge there would get either direction.
-    a_centre = dsp::Thresholds::ForSwing(a_levels_.levels()).Centre();
-  }
-  phase_a_.Begin(block, levels, parameters_, block.continues, a_centre);
+  phase_a_.Begin(block, levels, parameters_, block.continues);
   if (parameters_.use_mark) mark_.Begin(block, levels, block.continues);
   positions_.resize(block.a.size());
   speeds_.resize(block.a.size());
 
+  if (parameters_.use_b && parameters_.auto_threshold) b_levels_.Take(block.b, block.a, levels);
   const double b_centre = dsp::Thresholds::ForSwing(b_levels_.AreKnown() ? b_levels_.levels() : levels).Centre();
   const Edges edges = Scan(block, b_centre);
   std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));

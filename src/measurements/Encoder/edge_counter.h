@@ -18,10 +18,10 @@ namespace qelora::encoder {
 /// The engine: counts the edges of phase A, up or down as phase B says, from the last reset or reference mark.
 class EdgeCounter {
  public:
-  /// The count stays. Automatic thresholds that are switched off forget the signals.
+  /// The count stays. Automatic thresholds that are switched off forget phase B's levels.
   void Configure(const Parameters& parameters) {
     parameters_ = parameters;
-    if (!parameters_.auto_threshold) a_levels_ = b_levels_ = {};
+    if (!parameters_.auto_threshold) b_levels_ = {};
   }
   void Reset() { marks_ = 0; }
   void LosePosition() { marks_ = kLostPosition; }
@@ -53,7 +53,6 @@ class EdgeCounter {
   double marks_ = 0;
   PhaseA phase_a_;
   float last_sample_ = 0;  ///< Of phase A.
-  OwnLevels a_levels_;
   OwnLevels b_levels_;
   ZeroMark mark_;
   /// Counted from the start of the present block; negative when it lies in an earlier one, and empty before the first.

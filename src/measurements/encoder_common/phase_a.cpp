@@ -44,7 +44,7 @@ float MiddleOne(std::vector<float>& values) {
 }  // namespace
 
 void PhaseA::Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters,
-                   bool continues, std::optional<double> centre) {
+                   bool continues) {
   constexpr std::size_t kFewestSamplesOfNoise = 2500;  // It is known by its periods.
   if (!continues) {
     comparator_.reset();
@@ -53,9 +53,9 @@ void PhaseA::Begin(const Signals& block, const dsp::Extremes<float>& levels, con
   recent_.insert(recent_.end(), block.a.begin(), block.a.end());
   const std::size_t judged = std::max(block.a.size(), kFewestSamplesOfNoise);
   if (recent_.size() > judged) recent_.erase(recent_.begin(), recent_.end() - judged);
-  const auto band = dsp::Thresholds::ForSwing(levels, centre);
+  const auto band = dsp::Thresholds::ForSwing(levels);
   stands_ = parameters.auto_threshold && IsOnlyNoise(recent_, levels, block.a_levels);
-  smallest_turn_ = parameters.auto_threshold && !parameters.use_b && !stands_ ? SmallestTurn(block.a, levels) : 0;
+  smallest_turn_ = parameters.auto_threshold && !stands_ ? SmallestTurn(block.a, levels) : 0;
   if (!stands_ || !comparator_) levels_ = levels;
   if (stands_) return;
   if (!comparator_) extreme_ = block.a.front();

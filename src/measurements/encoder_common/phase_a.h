@@ -12,10 +12,8 @@ namespace qelora::encoder {
 /// still, and has none.
 class PhaseA {
  public:
-  /// To be called before the samples of each block are taken. Edges lie in the middle of the levels, or else at
-  /// `centre`.
-  void Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters, bool continues,
-             std::optional<double> centre = {});
+  /// To be called before the samples of each block are taken.
+  void Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters, bool continues);
   /// Those of the last block in which it turned, or of noise when it has not turned yet.
   const dsp::Extremes<float>& levels() const { return levels_; }
   dsp::Edge Take(float sample);
@@ -23,7 +21,7 @@ class PhaseA {
  private:
   /// A third of the swing, and what the noise of a block does not reach. A block of a slow pulse holds only a part of
   /// its swing: its levels move with the signal, which would make an edge in each, and can be closer together than the
-  /// noise. With phase B such edges come in pairs that cancel out.
+  /// noise.
   float SmallestTurn(std::span<const float> block, const dsp::Extremes<float>& levels);
 
   /// The present block, and before it as much as it takes to know noise.

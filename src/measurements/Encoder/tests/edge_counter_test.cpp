@@ -130,15 +130,19 @@ TEST(EdgeCounter, CountsEachSlowPulseOnceWhateverItsShapeAndNoise) {
   const std::vector<float> noise = test::UniformNoise(200 * kLength);
   for (const double hz : {0.1, 0.3, 1.0, 3.0}) {
     for (const float peak : {0.0f, 0.003f, 0.1f}) {
-      SCOPED_TRACE(testing::Message() << hz << " Hz, noise " << peak);
-      std::vector<float> sine = test::SineBlock(noise.size(), hz / 25'000, 1, 200);
-      std::vector<float> pulses(noise.size());
-      std::ranges::transform(sine, pulses.begin(), [](float sample) { return sample > 0 ? 1.f : 0.f; });
-      for (std::vector<float>* a : {&sine, &pulses}) {
-        // As a converter of 12 bits gives them, with noise or without.
-        std::ranges::transform(*a, noise, a->begin(),
-                               [peak](float sample, float n) { return std::round(200 * (sample + peak * n)) / 200; });
-        EXPECT_NEAR(CountAll({.auto_threshold = 1}, *a, *a, *a).last.position, 0.2 * hz, 0.0101);
+      for (const bool is_sine : {true, false}) {
+        SCOPED_TRACE(testing::Message() << hz << " Hz, noise " << peak << (is_sine ? ", sine" : ", pulses"));
+        const auto phase = [&](double degrees) {
+          std::vector<float> samples = test::SineBlock(noise.size(), hz / 25'000, 1, degrees);
+          // As a converter of 12 bits gives them, with noise or without.
+          std::ranges::transform(samples, noise, samples.begin(), [&](float sample, float n) {
+            return std::round(200 * ((is_sine ? sample : sample > 0) + peak * n)) / 200;
+          });
+          return samples;
+        };
+        const std::vector<float> a = phase(200);
+        EXPECT_NEAR(CountAll({.auto_threshold = 1}, a, a, a).last.position, 0.2 * hz, 0.0101);
+        EXPECT_NEAR(CountAll({.use_b = 1, .auto_threshold = 1}, a, phase(290), a).last.position, 0.2 * hz, 0.0101);
       }
     }
   }
