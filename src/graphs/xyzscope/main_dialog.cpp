@@ -7,6 +7,7 @@
 #include <QLabel>
 
 #include "frame/controls.h"
+#include "frame/entry_guard.h"
 #include "platform/numbers.h"
 
 namespace qelora::xyzscope {
@@ -207,8 +208,8 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 void MainDialog::keyPressEvent(QKeyEvent* event) {
-  if (event->key() == Qt::Key_Escape) return ApplyInterval();
-  ScopeDialog::keyPressEvent(event);
+  if (event->key() != Qt::Key_Escape) return ScopeDialog::keyPressEvent(event);
+  if (!frame::RefuseEntry()) ApplyInterval();
 }
 
 }  // namespace qelora::xyzscope

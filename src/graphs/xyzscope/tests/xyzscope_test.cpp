@@ -77,6 +77,11 @@ TEST_F(Xyzscope, AnIntervalWithItsUnitIsRefusedAloud) {
   RunningDialog<MainDialog> scope;
   ASSERT_TRUE(QTest::qWaitForWindowActive(&scope));
   Retype(Control(scope, "interval"), "2 s");
+  QTest::keyClick(&Control(scope, "interval"), Qt::Key_Escape);
+  EXPECT_TRUE(scope.findChild<QMessageBox*>()) << "Escape would take it";
+  delete scope.findChild<QMessageBox*>();
+
+  Retype(Control(scope, "interval"), "2 s");
   const QWidget& apply = Control(scope, "apply");
   QTest::mouseClick(scope.windowHandle(), Qt::LeftButton, {}, apply.mapTo(&scope, apply.rect().center()));
   EXPECT_TRUE(scope.findChild<QMessageBox*>());
