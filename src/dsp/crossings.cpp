@@ -8,12 +8,12 @@ namespace qelora::dsp {
 
 namespace {
 
-/// Whether so many of the newest periods differ from the one before as only those of noise do: 55 % and more. A pause
+/// Whether so many of the newest periods differ from the one before as only those of noise do: 60 % and more. A pause
 /// or a reversal makes few, and a wheel that lacks one of six teeth 40 %.
 bool HasErraticPeriods(std::span<const float> block, const Extremes<float>& swing) {
   constexpr int kFewestPeriods = 16;
   constexpr int kMostPeriods = 64;
-  constexpr double kLargestChange = 0.3;
+  constexpr double kLargestChange = 0.2;
   constexpr double kMostUneven = 0.45;
   Comparator comparator = Comparator::StartingAt(block.back(), Thresholds::ForSwing(swing));
   std::optional<std::size_t> edge;

@@ -263,6 +263,16 @@ TEST(EdgeCounter, StandsStillUnderHumAndUnderNoiseOfALowRate) {
   }
 }
 
+TEST(EdgeCounter, CountsNoNoiseOfALowRateWhenTheShaftStops) {
+  // 90 pulses of 0.5 V in 3 s, and a rest of 3 s.
+  std::vector<float> signal = test::GaussianNoise(300'000);
+  for (int i = 0, turning = 0; i < std::ssize(signal); ++i) {
+    signal[i] = 0.01f * signal[i] + (turning % 100 * 3 % 100 < 50 ? 0 : 0.5f);
+    if (i % 6000 < 3000) ++turning;
+  }
+  EXPECT_NEAR(CountAtLowRate(signal), 4500, 3);
+}
+
 TEST(EdgeCounter, LosesNoPulseOfAWeakSensorWhenTheShaftPauses) {
   // 50 a second, but for half a second in each three.
   std::vector<float> signal;
