@@ -67,6 +67,11 @@ bool RowMeter::AddLonger(std::span<const float> block, int factor) {
   return has_period;
 }
 
+void RowMeter::AddStandstill() {
+  ++sums_.blocks;
+  pulse_swing_ = 0;
+}
+
 float RowMeter::TakePoint() {
   double value = sums_.blocks > 0 ? Value() : kGap;
   if (IsInDecibels(plan_.kind) && value != 0) value = 20 * std::log10(std::abs(value) / plan_.reference);
@@ -95,9 +100,11 @@ void RowMeter::AddExtremes(std::span<const float> block) {
 }
 
 bool RowMeter::AddFrequency(std::span<const float> block, int factor, bool must_go_on) {
+  constexpr float kLargestRipple = 0.02f;  // Of the pulses.
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
+  const float swing = extremes.max - extremes.min;
   if (!dsp::PassesNoiseGate(extremes, plan_.max_level, plan_.min_level)) return false;
-  if (plan_.kind == Kind::kRpm && (dsp::MayBeHum(extremes, plan_.max_level) ||
+  if (plan_.kind == Kind::kRpm && (swing < kLargestRipple * pulse_swing_ || dsp::MayBeHum(extremes, plan_.max_level) ||
                                    dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level))) {
     return false;
   }
@@ -105,6 +112,7 @@ bool RowMeter::AddFrequency(std::span<const float> block, int factor, bool must_
   if (!cycles) return false;
   const std::size_t quiet = block.size() - cycles->last;
   if (must_go_on && quiet * cycles->count > 2 * cycles->Length()) return false;
+  pulse_swing_ = swing;
   sums_.frequency_hz += cycles->PerSample() * plan_.rate_hz / factor;
   ++sums_.blocks_with_frequency;
   return true;

@@ -53,7 +53,7 @@ class RowMeter {
   /// two of them.
   bool AddLonger(std::span<const float> block, int factor);
   /// Then the fact that the longest had none.
-  void AddStandstill() { ++sums_.blocks; }
+  void AddStandstill();
   /// Ends the interval. `kGap` when it had no block.
   float TakePoint();
   /// Forgets the blocks of the running interval.
@@ -88,6 +88,7 @@ class RowMeter {
   RowPlan plan_;
   PhaseReference* phase_;
   Sums sums_;
+  float pulse_swing_ = 0;  ///< Of the last block with a period. A block that swings far less lies between two pulses.
 };
 
 }  // namespace qelora::stripchart

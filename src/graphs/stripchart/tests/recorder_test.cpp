@@ -121,8 +121,8 @@ TEST(Recorder, FrequenciesBelowTheBlocksReadTrueUntilTheyStop) {
   }
 }
 
-TEST(Recorder, TheCurveOfAShaftThatCoastsDownFalls) {
-  const Wave mark = [](double t) { return std::fmod(10 * t - 0.15 * t * t, 1) < 0.02 ? 5000 : 0; };
+TEST(Recorder, TheCurveOfAShaftThatCoastsDownFallsAlsoWithHumBetweenItsPulses) {
+  const Wave mark = [](double t) { return std::fmod(10 * t - 0.15 * t * t, 1) < 0.02 ? 5000 : Cosine(50, 20)(t); };
   float rpm = 600;
   for (const auto& point : Desk({{Kind::kRpm, mark}}, 0.1).RunTo(30)) {
     EXPECT_LT(point[0], rpm + 15);
