@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 
 #include "server/shared/server_info.h"
@@ -85,6 +86,23 @@ TEST_F(ResultChannelTest, HoldsNothingOfItsFormerSourceUnderTheNewName) {
   }
   describe("B", 9);
   for (const float value : client_.ReadAt(channel, 5, 5000)) ASSERT_TRUE(std::isnan(value));
+}
+
+TEST_F(ResultChannelTest, KeepsTheResultsOfChannelsThatItsProgramSorts) {
+  ASSERT_EQ(port_.ConnectVrtCh(2), 0);
+  ResultChannel second(port_, 1);
+  const ChannelDescription a{.name = "A", .unit = "V", .rate_hz = 1000, .max_level = 10, .min_level = 1, .source = 7};
+  ChannelDescription b = a;
+  b.name = "B";
+  b.source = 8;
+  result_.Describe(a);
+  second.Describe(b);
+  second.PutConstant(5, 5000, 1);
+  EXPECT_EQ(client_.ReadAt(client_.WaitForChannel("B"), 5, 2), (std::vector<float>{1, 1}));
+  ASSERT_EQ(port_.ReorderVirtualChannels(std::array{1, 0}), 0);
+  result_.Describe(b);
+  second.Describe(a);
+  EXPECT_EQ(client_.ReadAt(client_.WaitForChannel("B"), 5, 2), (std::vector<float>{1, 1}));
 }
 
 TEST_F(ResultChannelTest, BearsNoRecordsNameOnceThatHasEnded) {
