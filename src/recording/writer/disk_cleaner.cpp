@@ -71,6 +71,11 @@ FileSize SizeOf(const QString& path) {
   return {std::max<double>(status.st_size, kBytesPerBlock * status.st_blocks), status.st_nlink > 1};
 }
 
+/// Else it is a folder of notes, say, which takes no room to speak of.
+bool HoldsSamples(const QStringList& files) {
+  return std::ranges::any_of(files, [](const QString& file) { return file.endsWith(".ana", Qt::CaseInsensitive); });
+}
+
 bool WouldFreeNothing(const QStringList& files) {
   double linked_bytes = 0;
   double own_bytes = 0;
@@ -131,7 +136,7 @@ bool DiskCleaner::DeleteOldest(QStringList& records, double missing_bytes, const
     const QStringList files = FilesIn(folder);
     const bool is_open = std::ranges::any_of(files, IsOpenElsewhere);
     any_is_open |= is_open;
-    if (!is_open && !undeletable_.contains(folder)) {
+    if (!is_open && HoldsSamples(files) && !undeletable_.contains(folder)) {
       if (WouldFreeNothing(files)) {
         WarnOfHeldSpace(folder);
         return false;

@@ -160,13 +160,15 @@ TEST_F(Cleaner, AStopEndsItAtOnce) {
 }
 
 TEST_F(Cleaner, DeletesOnlyOlderDatedRecordsAndStopsWhenNoneIsLeft) {
-  const QStringList kept = {"results_old/a",    "s1_2/a",           "s200101_000000 copy/a",  "xs200101_000000/a",
-                            "s250101_000000/a", "s260101_000000/a", "s200101_000001/inner/a", "elsewhere/a"};
-  for (const QString& file : kept + QStringList{"s210101_000000/a", "s200101_000001/a", "s191231_235959/.a"}) {
+  const QStringList kept = {"results_old/a.ana",          "s1_2/a.ana",           "s200101_000000 copy/a.ana",
+                            "xs200101_000000/a.ana",      "s250101_000000/a.ana", "s260101_000000/a.ana",
+                            "s200101_000001/inner/a.ana", "elsewhere/a.ana",      "s220101_000000/inf1.txt"};
+  for (const QString& file :
+       kept + QStringList{"s210101_000000/a.ana", "s200101_000001/a.ana", "s191231_235959/.a.ana"}) {
     test::WriteFile(test::ScratchPath("signals/" + file), QByteArray(kRecordBytes, 'x'));
   }
   ASSERT_TRUE(QFile::link(base_ + "elsewhere", base_ + "s100101_000000"));
-  ASSERT_TRUE(QFile::link(base_ + "elsewhere/a", base_ + "s210101_000000/link"));
+  ASSERT_TRUE(QFile::link(base_ + "elsewhere/a.ana", base_ + "s210101_000000/link"));
   EXPECT_THAT(order_.OlderThan(base_ + "results_old/"), IsEmpty());
 
   FreeUp(kDiskBytes);
@@ -177,6 +179,7 @@ TEST_F(Cleaner, DeletesOnlyOlderDatedRecordsAndStopsWhenNoneIsLeft) {
 
 TEST_F(Cleaner, SparesARecordInWhichAnyProgramHasAFileOpen) {
   AddRecord("s240101_000000");
+  AddRecord("s240102_000000");
   AddRecord("s240102_000000", "gps.log");
   auto recorder = std::make_unique<OutputFile>(base_ + "s240101_000000/sig0002.ana", OutputFile::Mode::kNew);
   QFile log(base_ + "s240102_000000/gps.log");
