@@ -48,12 +48,14 @@ class channel {
   float reference() const { return std::max(description_.reference, 0.f); }
   float shift() const { return description_.shift; }
   float amplify() const { return description_.amplify; }
+  const QString& afch() const { return description_.afch; }
   void set_name(const QString& name) { Set(&Description::name, name); }
   void set_units(const QString& units) { Set(&Description::units, units); }
   void set_sense(float sense) { Set(&Description::sense, sense); }
   void set_reference(float reference) { Set(&Description::reference, reference); }
   void set_shift(float shift) { Set(&Description::shift, shift); }
   void set_amplify(float amplify) { Set(&Description::amplify, amplify); }
+  void set_afch(const QString& file) { Set(&Description::afch, file); }
   const Description& description() const { return description_; }
   void set_description(const Description& description);
 

@@ -12,6 +12,7 @@ inline constexpr char kReferenceCaption[] = "Опорное значение:";
 inline constexpr char kShiftCaption[] = "Смещение:";
 inline constexpr char kAmplifyCaption[] = "КУ внешнего усилителя:";
 inline constexpr char kSupplyCaption[] = "ICP";
+inline constexpr char kCorrectionCaption[] = "Файл поправки";
 
 struct Unit {
   const char* name;

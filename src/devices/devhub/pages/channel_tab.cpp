@@ -64,6 +64,7 @@ CChannelTab::CChannelTab(channel& input)
       reference_(NewNumberBox("reference", &channel::set_reference, [](float level) { return level >= 0; })),
       shift_(NewNumberBox("shift", &channel::set_shift)),
       amplify_(NewNumberBox("amplify", &channel::set_amplify)),
+      correction_(frame::Named(new QLineEdit, "correction")),
       level_(frame::Named(new activex::CLevelbarCtrl, "level")),
       range_(frame::Named(new QLabel, "range")),
       icp_(frame::Named(new QCheckBox("Использовать ICP"), "icp")) {
@@ -82,6 +83,7 @@ CChannelTab::CChannelTab(channel& input)
     channel_.set_units(text);
     ShowLevel();
   });
+  connect(correction_, &QLineEdit::textEdited, this, [this](const QString& text) { channel_.set_afch(text); });
   ConnectSwitches();
   // No box has the focus at first, so that the keys for copying and pasting mean the whole channel.
   level_->setFocusPolicy(Qt::ClickFocus);
@@ -137,6 +139,7 @@ void CChannelTab::LayOut() {
   form->addRow(kReferenceCaption, reference_);
   form->addRow(kShiftCaption, shift_);
   form->addRow(kAmplifyCaption, amplify_);
+  form->addRow(QString(kCorrectionCaption) + ':', correction_);
   form->addRow(rule);
   form->addRow(new QLabel("Интегральный уровень сигнала:"));
   form->addRow(meter);
@@ -190,6 +193,7 @@ void CChannelTab::Fill() {
   reference_->setText(GeneralText(channel_.reference()));
   shift_->setText(GeneralText(channel_.shift()));
   amplify_->setText(GeneralText(channel_.amplify()));
+  correction_->setText(channel_.afch());
   ShowSwitches();
   ShowLevel();
 }

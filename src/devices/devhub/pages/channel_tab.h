@@ -60,6 +60,7 @@ class CChannelTab : public CTab {
   QLineEdit* const reference_;
   QLineEdit* const shift_;
   QLineEdit* const amplify_;
+  QLineEdit* const correction_;
   activex::CLevelbarCtrl* const level_;
   QLabel* const range_;
   QCheckBox* const icp_;

@@ -181,8 +181,13 @@ TEST(ChannelPage, GivesAnInputTheCorrectionFileOfItsSensorOrNone) {
   hub.Edit("Микрофон", "ok", [](QWidget& dialog) { Retype(Control(dialog, "name"), "Первый"); });
   ASSERT_TRUE(test::WaitFor([&] { return client.Commentary(0) == "Первый"; }));
   ASSERT_TRUE(wait_for_files("микрофон.txt", "микрофон.txt"));
-  hub.Edit("Первый", "ok", [](QWidget& dialog) { Pick(dialog, "name", "Датчик"); });
+  hub.Edit("Первый", "ok", [](QWidget& dialog) {
+    EXPECT_EQ(Shown(dialog, "correction"), "микрофон.txt");
+    Retype(Control(dialog, "correction"), "");
+  });
   ASSERT_TRUE(wait_for_files("", "микрофон.txt"));
+  hub.Edit("Микрофон", "ok", [](QWidget& dialog) { Pick(dialog, "name", "Датчик"); });
+  ASSERT_TRUE(wait_for_files("", ""));
 }
 
 TEST(ChannelPage, TakesAWholeNumberOrNothingOfIt) {

@@ -26,7 +26,7 @@ constexpr SensorColumn kSensorColumns[] = {
     {kNameCaption, &SensorRecord::name},       {kSenseCaption, &SensorRecord::sense},
     {kUnitCaption, &SensorRecord::unit},       {kSupplyCaption, &SensorRecord::preamplifier},
     {kAmplifyCaption, &SensorRecord::amplify}, {kReferenceCaption, &SensorRecord::reference},
-    {kShiftCaption, &SensorRecord::shift},     {"Файл поправки", &SensorRecord::afch}};
+    {kShiftCaption, &SensorRecord::shift},     {kCorrectionCaption, &SensorRecord::afch}};
 constexpr int kUnitColumn = 2;
 constexpr int kSupplyColumn = 3;
 
