@@ -20,10 +20,9 @@
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "platform/registry.h"
-#include "platform/text.h"
 #include "server/pathctl/pathctl.h"
-#include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/input.h"
 #include "support/instrument/floating_windows.h"
 #include "support/instrument/lagging_record.h"
@@ -98,10 +97,13 @@ TEST_F(OctaveDialog, ShowsThePeakAndTheIntegralLevelsAndSavesThem) {
   EXPECT_FALSE(Control<QPushButton>(dialog_, "stop").isChecked());
 }
 
-TEST_F(OctaveDialog, TellsThatTheChannelsCorrectionFileIsMissing) {
-  ASSERT_TRUE(platform::WritePathField(dialog_.port().PointAllInfo().ChanParam[0].AFCH, "missing.dtu"));
-  dialog_.Edit([](Settings& settings) { settings.averaging_s = 0.2f; });
-  EXPECT_TRUE(dialog_.windowTitle().endsWith("Sig_1_1 (файл поправки не применен)"));
+TEST_F(OctaveDialog, TellsThatTheChannelsCorrectionFileIsMissingOrItsPathTooLong) {
+  formats::DeviceConfig device = DeviceAsItIs(1);
+  for (const auto& [name, file] : {std::pair("Missing", QString("missing.dtu")), {"Long", QString(50, u'п')}}) {
+    device.channels = {{.name = name, .units = "мВ", .AFCH = file}};
+    SaveDevicesConfig(device);
+    EXPECT_TRUE(WaitForText(dialog_, QString("Долеоктавный спектр (1/3) - %1 (файл поправки не применен)").arg(name)));
+  }
 }
 
 TEST_F(OctaveDialog, SavesNothingBeforeTheFirstSpectrum) {

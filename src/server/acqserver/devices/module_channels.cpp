@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "formats/one_line.h"
 #include "platform/text.h"
@@ -39,6 +40,9 @@ void TakeConfiguration(const formats::ChannelConfig& configured, ChanParamS& par
   parameters.Reference = configured.Reference;
   if (!platform::WritePathField(parameters.AFCH, configured.AFCH)) {
     JournalError("acqserver: слишком длинный путь AFCH, " + configured.AFCH);
+    // The analysers' titles tell of a file that cannot be applied. No file has this name.
+    constexpr qsizetype kEndThatFits = 32;
+    std::ignore = platform::WritePathField(parameters.AFCH, "…" + configured.AFCH.right(kEndThatFits));
   }
 }
 
