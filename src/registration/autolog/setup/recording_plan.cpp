@@ -25,8 +25,10 @@ double ShareOf(double level, double max_level, double stand_in) {
   return std::abs(share) >= 1 ? std::copysign(stand_in, share) : share;
 }
 
+/// The recorder compares the input itself, from which the sensor's offset is not taken off.
 double StartShare(const RecordingPlan& plan, const RecorderSetup& setup) {
-  return ShareOf(plan.start_level, setup.Channel(plan.start_source).max_level, 0.99);
+  const RecorderChannel source = setup.Channel(plan.start_source);
+  return ShareOf(plan.start_level + source.calibration.shift, source.max_level, 0.99);
 }
 
 void StoreLevelWatch(const RecordingPlan::LevelWatch& watch, const RecorderSetup& setup, RecordingParameters& stored) {
@@ -94,6 +96,7 @@ RecordingPlan PlanOf(const RecorderSetup& setup) {
     plan.start_level = block->start_threshold / kFullScale * setup.Channel(plan.start_source).max_level;
     plan.records_secondary = block->records_secondary == 1;
   }
+  plan.start_level -= setup.Channel(plan.start_source).calibration.shift;
   return plan;
 }
 

@@ -9,6 +9,7 @@
 #include "registration/autolog/conversion/time_axis.h"
 #include "registration/autolog/setup/recording_plan.h"
 #include "registration/autolog/windows/option_boxes.h"
+#include "registration/autolog/windows/start_box.h"
 #include "support/typed_numbers.h"
 
 namespace qelora::autolog {
@@ -105,6 +106,31 @@ TEST(RecordingPlan, IsHeldToTheCardAndTheChannel) {
   EXPECT_EQ(+ParametersFor(plan, setup).duration_s, 60u);
   setup.channels.clear();
   EXPECT_EQ(+ParametersFor(plan, setup).duration_s, 60u);
+}
+
+TEST(RecordingPlan, AStartLevelIsThatOfTheReadingsWhateverTheSensorsOffset) {
+  // 0.4 V/bar on an input of 10 V with 16 bits.
+  RecorderSetup setup{.type = 14, .channels = {{.max_level = 25}}};
+  setup.parameters.starts_by_event = 1;
+  setup.parameters.start_kind = StartKind::kAnalog;
+  const struct {
+    float offset;
+    const char* typed;
+    double volts, shown;
+  } cases[] = {{1.25f, "1", 0.9, 1}, {1.25f, "-1", 0.1, -1},   {-1.25f, "1", -0.1, 1},  {-1.25f, "4", 1.1, 4},
+               {0, "1", 0.4, 1},     {1.25f, "24", 9.5, 22.5}, {-1.25f, "24", 9.1, 24}, {-1.25f, "-24", -9.5, -22.5}};
+  for (const auto& [offset, typed, volts, shown] : cases) {
+    setup.channels[0].calibration.shift = offset;
+    RecordingPlan plan = PlanOf(setup);
+    StartBox box(setup, plan);
+    auto& level = *box.findChild<NumberEdit*>("start_level");
+    level.setText(typed);
+    level.ApplyLimit();
+    box.Store(plan);
+    setup.parameters = ParametersFor(plan, setup);
+    EXPECT_NEAR(setup.parameters.start_threshold * 10.0 / 0x1p15, volts, 0.0004) << offset << ' ' << typed;
+    EXPECT_NEAR(StartBox(setup, PlanOf(setup)).findChild<NumberEdit*>("start_level")->Value(), shown, 0.001);
+  }
 }
 
 TEST(RecordingPlan, OfNervaIsKeptInItsBlock) {

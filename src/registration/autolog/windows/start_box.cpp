@@ -10,8 +10,11 @@ namespace qelora::autolog {
 
 StartBox::StartBox(const RecorderSetup& setup, const RecordingPlan& plan)
     : setup_(setup), level_(new NumberEdit("start_level", [this](double level) {
-        const double max_level = SourceChannel().max_level;
-        return std::abs(level) >= max_level ? std::copysign(0.95 * max_level, level) : level;
+        const RecorderChannel source = SourceChannel();
+        const double shift = source.calibration.shift;
+        const double at_input = level + shift;
+        if (std::abs(at_input) < source.max_level) return level;
+        return std::copysign(0.95 * source.max_level, at_input) - shift;
       })) {
   LayOut();
   HideWhatTheTypeLacks();
