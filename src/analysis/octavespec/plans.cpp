@@ -21,7 +21,8 @@ LevelPlan PlanLevels(const Settings& settings, const frame::ChannelInfo& channel
           .shows_peaks = settings.representation == Representation::kPeak,
           .floor = analysis::BandLevelFloor(channel, settings.y_scale, settings.integration),
           .weighting = settings.weighting,
-          .weights_curves = settings.InDecibels() && settings.fraction <= analysis::BandFraction::kThird};
+          .weights_curves =
+              settings.integral_levels && settings.InDecibels() && settings.fraction <= analysis::BandFraction::kThird};
 }
 
 QString LevelUnit(const Settings& settings, const analysis::Unit& unit) {

@@ -60,6 +60,7 @@ TEST(Hosted, SinesReadTheirLevelsInEveryFraction) {
   ASSERT_TRUE(panel.Edit<Settings>([](Settings& settings) {
     settings.ChooseChannel(1);
     settings.weighting = Weighting::kA;
+    settings.integral_levels = 1;
   }));
   EXPECT_NEAR(program.FreshCurves().at(30), 40.9, 0.05);
 

@@ -103,14 +103,22 @@ TEST(Levels, IntegrationTurnsAccelerationIntoMillimetres) {
   }
 }
 
-TEST(Levels, WeightingReachesTheCurvesOnlyInDecibelsAndWideBands) {
-  Settings settings{
-      .header = {}, .weighting = Weighting::kA, .maximum_curve = 1, .minimum_curve = 1, .average_curve = 1};
+TEST(Levels, WeightingReachesTheCurvesOnlyBesideTheIntegralLevelsInDecibelsAndWideBands) {
+  Settings settings{.header = {},
+                    .weighting = Weighting::kA,
+                    .integral_levels = 1,
+                    .maximum_curve = 1,
+                    .minimum_curve = 1,
+                    .average_curve = 1};
   const Result weighted = Analyser(settings).Run(20).at(1);
   for (const auto& curve : {weighted.levels, weighted.held.maximum, weighted.held.minimum, weighted.held.average}) {
     EXPECT_NEAR(curve.at(kHundredHertz), 40.9, 0.01);
   }
 
+  settings.integral_levels = 0;
+  EXPECT_NEAR(Analyser(settings).Run(10).at(0).levels[kHundredHertz], 60, 0.01);
+
+  settings.integral_levels = 1;
   settings.fraction = BandFraction::kTwentyFourth;
   const Result fine = Analyser(settings).Run(10).at(0);
   EXPECT_NEAR(std::ranges::max(fine.levels), 57, 0.3);  // 100 Hz lies midway between two bands.
