@@ -113,8 +113,9 @@ void ShockDetector::Restart() {
 void ShockDetector::Learn(const Pair<std::span<const float>>& blocks, std::int64_t first) {
   for (const Side side : kSides) {
     const Quiet quiet = LeaveShocksOut(blocks[side], rule_.min_levels[side]);
-    // One step of a converter that has been silent is no shock.
-    const double over_noise = std::max(rule_.noise_factor * quiet.deviation, rule_.min_levels[side]);
+    // One step of a converter that has hardly stirred is no shock, even though the mean lies between its values.
+    constexpr double kStepsToShock = 1.5;
+    const double over_noise = std::max(rule_.noise_factor * quiet.deviation, kStepsToShock * rule_.min_levels[side]);
     noise_[side] = {quiet.mean, quiet.deviation, rule_.levels ? (*rule_.levels)[side] : over_noise};
     armed_from_ = std::max<std::int64_t>(armed_from_, first + quiet.begin);
   }

@@ -163,11 +163,12 @@ TEST(Detection, AHitWhileTheNoiseIsLearntIsCapturedAndDeafensNothing) {
   EXPECT_NEAR(long_one->shock->trigger_s[kReference], 0.52, 0.001);
 }
 
-TEST(Detection, OneStepOfASilentConverterIsNoShock) {
+TEST(Detection, OneStepOfAQuietConverterIsNoShockButTwoAre) {
   std::vector<float> samples(4000);
-  samples[2000] = 0.01f;
+  samples[1500] = 0.01f;  // The mean is no longer a value of the converter.
+  samples[2000] = -0.01f;
   EXPECT_FALSE(FirstCapture({.rule = {.min_levels = {0.01, 0.01}}}, {samples, samples}));
-  samples[2500] = 0.03f;
+  samples[2500] = 0.02f;
   EXPECT_TRUE(FirstCapture({.rule = {.min_levels = {0.01, 0.01}}}, {samples, samples}));
 }
 
