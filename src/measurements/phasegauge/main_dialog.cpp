@@ -78,7 +78,7 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 
 Phase MainDialog::Measure(frame::Block& block) {
   if (!block.continues) last_ = {};
-  last_ = engine_.Measure(measurements::SignalIn(block, 0), measurements::SignalIn(block, 1), last_);
+  last_ = engine_.Measure({block.samples[0], block.levels[0]}, {block.samples[1], block.levels[1]}, last_);
   published_.PutConstant(block, last_.Degrees());
   return last_;
 }

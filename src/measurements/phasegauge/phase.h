@@ -2,13 +2,18 @@
 
 #include <limits>
 #include <numbers>
+#include <span>
 
 #include "dsp/quadrature.h"
-#include "measurements/common/signal.h"
+#include "frame/block_reader.h"
 
 namespace qelora::phasegauge {
 
-using measurements::Signal;
+/// One channel's part of a block.
+struct Signal {
+  std::span<const float> samples;
+  frame::ChannelLevels levels;
+};
 
 /// Positive when the measured signal lags the reference; at most half a turn either way.
 struct Phase {
@@ -20,8 +25,8 @@ struct Phase {
 class PhaseMeter {
  public:
   /// The shift between two blocks of the same time and length, at the frequency of the reference. When that has one
-  /// rising crossing the previous reading stands. Without any, and when either amplitude is no more than its channel's
-  /// noise, it is NaN.
+  /// rising crossing the previous reading stands. Without any, and when either channel holds no more than noise, it is
+  /// NaN.
   Phase Measure(const Signal& reference, const Signal& measured, Phase previous);
 
  private:

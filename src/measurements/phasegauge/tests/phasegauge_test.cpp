@@ -151,6 +151,21 @@ TEST(PhasegaugeAlone, GivesNoAngleWithoutASignalOnEitherChannel) {
   }
 }
 
+TEST(PhasegaugeAlone, ReadsAWellBalancedMachineAlsoByShortPulses) {
+  // One turn of 500 Hz in every 40 ms.
+  const QString key_phasor = Gated(Sine(500, 0.3), 0, 0.002, 0.04);
+  const Rig rig(RigModule{.inputs = {Sine(25, 1), key_phasor, Sum({Sine(25, 0.001, -30), Noise(1e-4, 1)})}});
+  HostedProgram meter("phasegauge");
+  meter.SetParam(1, 2);
+  meter.SetParam(2, 0);
+  // The pulse's fundamental falls through 0 in its middle, 9 degrees after its start.
+  for (const auto& [reference, degrees] : {std::pair(0, 30), {1, 30 + 180 - 9 - 360}}) {
+    meter.SetParam(0, reference);
+    ASSERT_TRUE(meter.WaitForValue(degrees, 2));
+    for (int result = 0; result < 3; ++result) EXPECT_NEAR(meter.NextResult().at(0), degrees, 2);
+  }
+}
+
 TEST_F(Phasegauge, ObeysAUnitHost) {
   HostedProgram meter("phasegauge");
   meter.SetParam(2, 0);
