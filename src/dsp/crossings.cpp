@@ -33,6 +33,29 @@ bool HasErraticPeriods(std::span<const float> block, const Extremes<float>& swin
   return periods >= kFewestPeriods && uneven > kMostUneven * periods;
 }
 
+/// High also within the band when the signal falls through it, as shows in where it goes on to. Else noise at the upper
+/// threshold would make a rising edge there.
+Comparator StartingWith(std::span<const float> block, const Thresholds& thresholds) {
+  const double centre = thresholds.Centre();
+  const double clear_of_noise = thresholds.upper - thresholds.lower;
+  const auto next = std::ranges::find_if(block, [&](float x) { return std::abs(x - centre) > clear_of_noise; });
+  const bool falls = next != block.end() && *next < centre;
+  return {thresholds, block.front() > (falls ? thresholds.lower : thresholds.upper)};
+}
+
+std::optional<Cycles> CountCycles(std::span<const float> block, Comparator comparator, Edge edge) {
+  int edges = 0;
+  std::size_t first = 0;
+  std::size_t last = 0;
+  for (std::size_t i = 1; i < block.size(); ++i) {
+    if (comparator.Take(block[i]) != edge) continue;
+    if (++edges == 1) first = i;
+    last = i;
+  }
+  if (edges < 2) return std::nullopt;
+  return Cycles{edges - 1, first, last};
+}
+
 }  // namespace
 
 bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min_level) {
@@ -73,23 +96,25 @@ Thresholds Thresholds::ForSwing(const Extremes<float>& extremes, std::optional<d
 
 std::optional<Cycles> CountCycles(std::span<const float> block, const Thresholds& thresholds, Edge edge) {
   if (block.empty()) return std::nullopt;
-  Comparator comparator = Comparator::StartingAt(block.front(), thresholds);
-  int edges = 0;
-  std::size_t first = 0;
-  std::size_t last = 0;
-  for (std::size_t i = 1; i < block.size(); ++i) {
-    if (comparator.Take(block[i]) != edge) continue;
-    if (++edges == 1) first = i;
-    last = i;
-  }
-  if (edges < 2) return std::nullopt;
-  return Cycles{edges - 1, first, last};
+  return CountCycles(block, Comparator::StartingAt(block.front(), thresholds), edge);
 }
 
-bool MayGoOn(std::span<const float> block, const Thresholds& thresholds, double cycles_per_sample) {
-  if (block.empty() || cycles_per_sample * static_cast<double>(block.size()) >= 2) return false;
-  Comparator comparator = Comparator::StartingAt(block.front(), thresholds);
-  return std::ranges::any_of(block, [&](float sample) { return comparator.Take(sample) == Edge::kRising; });
+std::optional<Cycles> CountFewCycles(std::span<const float> block, const Thresholds& thresholds) {
+  if (block.empty()) return std::nullopt;
+  const Comparator comparator = StartingWith(block, thresholds);
+  const auto cycles = CountCycles(block, comparator, Edge::kRising);
+  return cycles ? cycles : CountCycles(block, comparator, Edge::kFalling);
+}
+
+bool MayGoOn(std::span<const float> block, const Thresholds& thresholds, int repeats, double cycles_per_sample) {
+  // Of blocks with 1.05 periods every tenth has two edges of a kind, and noise may hide them once.
+  constexpr int kMostRepeats = 20;
+  constexpr double kLongestPeriod = 1.1;  // In periods of the reading, which may err under noise.
+  if (block.empty() || repeats > kMostRepeats) return false;
+  Comparator comparator = StartingWith(block, thresholds);
+  const auto rise = std::ranges::find_if(block, [&](float x) { return comparator.Take(x) == Edge::kRising; });
+  const auto longest = static_cast<double>(std::max(rise - block.begin(), block.end() - rise));
+  return rise != block.end() && !(longest * cycles_per_sample > kLongestPeriod);
 }
 
 std::optional<Cycles> CountCycles(std::span<const float> block) {

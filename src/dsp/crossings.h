@@ -78,10 +78,14 @@ struct Cycles {
 /// Empty when the block has fewer than two such edges. Its first sample is never an edge.
 std::optional<Cycles> CountCycles(std::span<const float> block, const Thresholds& thresholds,
                                   Edge edge = Edge::kRising);
-/// Whether a block with fewer than two rising edges may go on with a signal of so many periods a sample: it has one,
-/// and no room for two periods.
-bool MayGoOn(std::span<const float> block, const Thresholds& thresholds, double cycles_per_sample = 0);
 /// By rising edges through the middle of the block's own swing.
 std::optional<Cycles> CountCycles(std::span<const float> block);
+
+/// For blocks that may hold hardly more than one period: two falling edges do where only one rises, and noise makes no
+/// edge where a block begins within the band.
+std::optional<Cycles> CountFewCycles(std::span<const float> block, const Thresholds& thresholds);
+/// Whether a reading may stand for a block without cycles, which repeats it so many times: the block has one rising
+/// edge and no room for another at this frequency. 20 times are the most.
+bool MayGoOn(std::span<const float> block, const Thresholds& thresholds, int repeats, double cycles_per_sample = 0);
 
 }  // namespace qelora::dsp

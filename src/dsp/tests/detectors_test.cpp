@@ -37,6 +37,26 @@ TEST(Crossings, OnlyAPassThroughTheWholeBandIsAnEdge) {
   }
 }
 
+TEST(Crossings, TwoOfEitherKindMakeAPeriodAndNoiseAtTheStartMakesNone) {
+  const struct {
+    const char* what;
+    std::vector<float> block;
+    std::optional<std::tuple<int, int, int>> count_first_last;
+  } cases[] = {
+      {"nothing", {}, {}},
+      {"one of each", {-3, 3, -3}, {}},
+      {"two falls", {3, -3, 3, -3}, {{1, 1, 3}}},
+      {"a fall from within the band, with noise", {0.9, 1.1, -3, 3, -3, 3}, {{1, 3, 5}}},
+      {"a rise from within the band", {0.9, 1.1, 3, -3, 3}, {{1, 1, 4}}},
+  };
+  for (const auto& [what, block, expected] : cases) {
+    const std::optional<Cycles> cycles = CountFewCycles(block, {-1, 1});
+    ASSERT_EQ(cycles.has_value(), expected.has_value()) << what;
+    if (!cycles) continue;
+    EXPECT_EQ(std::tuple(cycles->count, int(cycles->first), int(cycles->last)), *expected) << what;
+  }
+}
+
 TEST(Crossings, TheBandIsAThirdOfTheSwing) {
   EXPECT_EQ(Thresholds::ForSwing({2, 8}).lower, 4);
   EXPECT_EQ(Thresholds::ForSwing({2, 8}).upper, 6);

@@ -23,8 +23,8 @@ Phase PhaseMeter::Measure(const Signal& reference, const Signal& measured, Phase
   const dsp::Extremes<float> extremes = dsp::MinMax(reference.samples);
   if (!dsp::PassesNoiseGate(extremes, reference.levels.max, reference.levels.min)) return {};
   const auto thresholds = dsp::Thresholds::ForSwing(extremes);
-  const auto cycles = dsp::CountCycles(reference.samples, thresholds);
-  if (!cycles) return dsp::MayGoOn(reference.samples, thresholds) ? previous : Phase{};
+  const auto cycles = dsp::CountFewCycles(reference.samples, thresholds);
+  if (!cycles) return dsp::MayGoOn(reference.samples, thresholds, ++previous.repeats) ? previous : Phase{};
   detector_.Tune(*cycles);
   const dsp::Component first = detector_.Detect(cycles->Of(reference.samples));
   const dsp::Component second = detector_.Detect(cycles->Of(measured.samples));

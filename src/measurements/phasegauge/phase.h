@@ -18,6 +18,7 @@ struct Signal {
 /// Positive when the measured signal lags the reference; at most half a turn either way.
 struct Phase {
   double radians = std::numeric_limits<double>::quiet_NaN();
+  int repeats = 0;  ///< For how many more blocks it has stood.
 
   double Degrees() const { return radians * 180 / std::numbers::pi; }
 };
@@ -25,8 +26,8 @@ struct Phase {
 class PhaseMeter {
  public:
   /// The shift between two blocks of the same time and length, at the frequency of the reference. When that has one
-  /// rising crossing the previous reading stands. Without any, and when either channel holds no more than noise, it is
-  /// NaN.
+  /// rising crossing the previous reading stands for up to 20 blocks. Without any, and when either channel holds no
+  /// more than noise, it is NaN.
   Phase Measure(const Signal& reference, const Signal& measured, Phase previous);
 
  private:

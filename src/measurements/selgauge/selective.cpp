@@ -10,12 +10,14 @@
 namespace qelora::selgauge {
 namespace {
 
-/// How far before sample `edge`, in samples, the signal rose through `level`. The two samples are joined by the sine
-/// about `mean` that has the signal's frequency: with few samples in a period a straight line would miss by a fifth.
-double LeadOfCrossing(std::span<const float> block, std::size_t edge, double level, double mean, double radians) {
-  const double before = block[edge - 1] - mean;
-  const double quadrature = (block[edge] - mean - before * std::cos(radians)) / std::sin(radians);
-  const double at_level = std::asin(std::clamp((level - mean) / std::hypot(before, quadrature), -1.0, 1.0));
+/// How far before sample `edge`, in samples, the signal left the band. The two samples are joined by the sine about its
+/// centre that has the signal's frequency: with few samples in a period a straight line would miss by a fifth.
+double LeadOfCrossing(std::span<const float> block, std::size_t edge, const dsp::Thresholds& band, double radians) {
+  const double mean = band.Centre();
+  const double direction = block[edge] > mean ? 1 : -1;  // A fall is the rise of the mirrored signal.
+  const double before = direction * (block[edge - 1] - mean);
+  const double quadrature = (direction * (block[edge] - mean) - before * std::cos(radians)) / std::sin(radians);
+  const double at_level = std::asin(std::clamp((band.upper - mean) / std::hypot(before, quadrature), -1.0, 1.0));
   const double lead = 1 - (at_level - std::atan2(before, quadrature)) / radians;
   return std::isfinite(lead) ? std::clamp(lead, 0.0, 1.0) : 0;
 }
@@ -32,17 +34,17 @@ double RmsWithoutImage(const dsp::Component& component, double radians, std::siz
 
 }  // namespace
 
-Reading SelectiveVoltmeter::MeasureFundamental(std::span<const float> block, double rate_hz, const Reading& previous) {
+Reading SelectiveVoltmeter::MeasureFundamental(std::span<const float> block, double rate_hz, Reading previous) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
   const auto thresholds = dsp::Thresholds::ForSwing(extremes, dsp::Mean(block));
-  const auto cycles = dsp::CountCycles(block, thresholds);
+  const auto cycles = dsp::CountFewCycles(block, thresholds);
   if (!cycles) {
-    const Reading reading = dsp::MayGoOn(block, thresholds, previous.tuning.centre_hz / rate_hz) ? previous : Reading{};
-    return {.rms = reading.rms, .peak = extremes.Peak(), .tuning = reading.tuning};
+    previous.peak = extremes.Peak();
+    const bool stands = dsp::MayGoOn(block, thresholds, ++previous.repeats, previous.tuning.centre_hz / rate_hz);
+    return stands ? previous : Reading{.peak = previous.peak};
   }
   const auto lead = [&](std::size_t edge) {
-    return LeadOfCrossing(block, edge, thresholds.upper, thresholds.Centre(),
-                          2 * std::numbers::pi * cycles->PerSample());
+    return LeadOfCrossing(block, edge, thresholds, 2 * std::numbers::pi * cycles->PerSample());
   };
   const std::span<const float> window = cycles->Of(block);
   const auto read_over = [&](double span) -> Reading {

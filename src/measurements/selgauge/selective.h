@@ -19,13 +19,14 @@ struct Reading {
   /// Of the whole signal.
   double peak = 0;
   Tuning tuning = {};
+  int repeats = 0;  ///< For how many more blocks all but the peak have stood.
 };
 
 class SelectiveVoltmeter {
  public:
   /// Tunes to the fundamental, over all its whole periods. With one rising crossing of the mean all but the peak stay
-  /// as in the previous reading, and without any they are 0.
-  Reading MeasureFundamental(std::span<const float> block, double rate_hz, const Reading& previous);
+  /// as in the previous reading for up to 20 blocks, and without any they are 0.
+  Reading MeasureFundamental(std::span<const float> block, double rate_hz, Reading previous);
 
   /// Over the start of the block, or over all of it when the band is 0 or too narrow for it. The RMS value is 0 when
   /// the centre is 0 or the band is wider than the rate.

@@ -35,6 +35,27 @@ TEST(Frequency, StaysWithOneCrossingAndIsZeroForNoneAndForNoise) {
   EXPECT_EQ(period_ms(test::SineBlock(1000, 0.0005, 1, 90)), 0);
 }
 
+TEST(Frequency, FollowsASlowSignalUnderNoiseAndEndsWithIt) {
+  constexpr int kRateHz = 5000;
+  constexpr int kLength = 1500;
+  constexpr int kStep = 500;
+  constexpr int kChange = 60 * kStep;
+  // A block has 1.05 periods, and later just one.
+  std::vector<float> signal = test::GaussianNoise(2 * kChange);
+  double turns = 0;
+  for (int i = 0; i < std::ssize(signal); ++i) {
+    signal[i] = static_cast<float>(0.03 * signal[i] + std::sin(2 * std::numbers::pi * turns));
+    turns += (i < kChange ? 3.5 : 10 / 3.0) / kRateHz;
+  }
+  Reading reading = kUnknown;
+  for (int start = 0; start + kLength <= std::ssize(signal); start += kStep) {
+    reading = MeasureFrequency(std::span(signal).subspan(start, kLength), kRateHz, 10, 0.001f, reading);
+    if (start < 20 * kStep || start + kLength > kChange) continue;
+    EXPECT_NEAR(reading.frequency_hz, 3.5, 0.1) << start;
+  }
+  EXPECT_EQ(reading.frequency_hz, 0);
+}
+
 class Freqgauge : public testing::Test {
  protected:
   const RigModule kModule{.inputs = {Sum({Sine(997.3, 1), Dc(2), Noise(0.01, 1)}), Sine(50, 1)}};

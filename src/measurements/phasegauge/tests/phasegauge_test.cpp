@@ -8,6 +8,7 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
+#include "support/signals.h"
 #include "support/wait.h"
 
 namespace qelora::phasegauge {
@@ -17,6 +18,21 @@ using namespace test;
 
 QELORA_INSTRUMENT_SCENARIO(phasegauge, .settings_file = "phg01.cfg", .block_size = 624, .copy_data_code = 1,
                            .family = frame::Family::kOlder, .probe = {612, 0});
+
+TEST(PhaseMeter, AnAngleEndsWithItsSignal) {
+  constexpr frame::ChannelLevels kLevels{10, 0.001f};
+  PhaseMeter meter;
+  Phase phase;
+  const auto measure = [&](double turns) {
+    const std::vector<float> reference = SineBlock(1000, turns / 1000, 1, 180);
+    phase = meter.Measure({reference, kLevels}, {SineBlock(1000, turns / 1000, 1, 150), kLevels}, phase);
+    return phase.Degrees();
+  };
+  EXPECT_NEAR(measure(1.9), 30, 0.1);
+  EXPECT_NEAR(measure(1), 30, 0.1) << "It has one rising crossing.";
+  for (int block = 0; block < 20; ++block) measure(1);
+  EXPECT_TRUE(std::isnan(phase.radians));
+}
 
 class Phasegauge : public testing::Test {
  protected:

@@ -78,6 +78,17 @@ TEST(SelectiveVoltmeter, ReadsASineOfAnyFrequencyAndIgnoresItsOffset) {
   EXPECT_NEAR(meter.MeasureAt({50.37, 0}, ToneOnOffset(50.37, 3200, 50, 5000, 0), 3200).rms, rms, 0.01 * rms);
 }
 
+TEST(SelectiveVoltmeter, AReadingEndsWithItsSignal) {
+  SelectiveVoltmeter meter;
+  Reading reading = meter.MeasureFundamental(ToneOnOffset(1.2, 1000, 1000, 0, 0), 1000, {});
+  EXPECT_NEAR(reading.rms, 707.1, 0.1);
+  // Without a whole period from one edge to the next.
+  const std::vector<float> weaker = ToneOnOffset(1, 1000, 10, 0, std::numbers::pi);
+  for (int block = 0; block < 21; ++block) reading = meter.MeasureFundamental(weaker, 1000, reading);
+  EXPECT_EQ(reading.rms, 0);
+  EXPECT_NEAR(reading.peak, 10, 0.01);
+}
+
 class Selgauge : public testing::Test {
  protected:
   const RigModule kModule{.bits = 32, .inputs = {Square(50, 1), Sine(1234.5, 1), Sine(8913.7, 0.5)}};
