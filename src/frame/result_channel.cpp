@@ -18,18 +18,16 @@ std::size_t SamplesInStep(const BlockShape& shape) {
 
 int ResultChannel::Describe(const ChannelDescription& description) {
   rate_hz_ = description.rate_hz;
-  const int index = port_->IdChanVirt(virtual_channel_);
   bool is_of_other_channel = false;
   if (!port_->IsPlayed(0)) {
-    // A program that starts again publishes the same channel under another number, and one that sorts its results has
-    // moved this one's name with them.
-    is_of_other_channel = live_ && live_->source != description.source && port_->Commentary(index) != description.name;
+    // A program that starts again publishes the same channel under another number.
+    is_of_other_channel = live_ && live_->source != description.source && live_->name != description.name;
     live_ = description;
   }
   port_->SetSource(virtual_channel_, description.source);
   const int code = port_->VrtChnInfo(virtual_channel_, description.name, description.unit, description.rate_hz,
                                      description.max_level, description.min_level, description.reference);
-  if (is_of_other_channel && index >= 0) {
+  if (const int index = port_->IdChanVirt(virtual_channel_); is_of_other_channel && index >= 0) {
     // Else a record's preamble would hold the former one's results under the new name.
     PutConstant(port_->CurrentTime(index), kLongestPiece, std::numeric_limits<float>::quiet_NaN());
   }

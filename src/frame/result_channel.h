@@ -42,6 +42,9 @@ class ResultChannel {
   explicit ResultChannel(dataport::CDataportCtrl& port, int virtual_channel = 0)
       : port_(&port), virtual_channel_(virtual_channel) {}
 
+  /// For after a `ReorderVirtualChannels`, in which its channel has got that number.
+  void SetNumber(int virtual_channel) { virtual_channel_ = virtual_channel; }
+
   /// Returns the result of `VrtChnInfo`. Other programs are told only when the description is new.
   int Describe(const ChannelDescription& description);
   /// For while there is no channel to measure: a record that has ended no longer describes it.

@@ -76,7 +76,7 @@ void MainDialog::ConnectTable() {
 
 void MainDialog::EditWithOutputs(std::span<const int> order, const std::function<void(Settings&)>& edit) {
   const frame::ReaderSet::Hold hold = HoldReaders();
-  port().ReorderVirtualChannels(order);
+  if (port().ReorderVirtualChannels(order) == dataport::Code::kOk) worker_.Rearrange(order);
   Settings wanted = CollectedSettings();
   edit(wanted);
   const auto before = sources_;
@@ -89,7 +89,7 @@ void MainDialog::EditWithOutputs(std::span<const int> order, const std::function
 void MainDialog::DeleteSelected() {
   const int filter = table_->currentRow();
   if (settings().filter_count < 2) return;
-  EditWithOutputs(OrderWithLast(filter, published_), [&](Settings& s) {
+  EditWithOutputs(OrderWithLast(filter, settings().filter_count), [&](Settings& s) {
     for (int reader = 0; reader < kMostFilters; ++reader) {
       if (Upstream(s, reader, channels()) == filter) sources_[reader] = sources_[filter];
     }

@@ -56,6 +56,16 @@ void Worker::Configure(std::span<const FilterPlan> plans) {
   Resume();
 }
 
+void Worker::Rearrange(std::span<const int> order) {
+  const Hold hold(*this);
+  std::vector<Lane> rearranged;
+  for (const int filter : order) {
+    Lane& lane = rearranged.emplace_back(std::move(lanes_[filter]));
+    lane.output.SetNumber(static_cast<int>(rearranged.size()) - 1);
+  }
+  lanes_ = std::move(rearranged);
+}
+
 void Worker::Restart() {
   const Hold hold(*this);
   for (Lane& lane : lanes_) {

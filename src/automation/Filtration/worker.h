@@ -20,6 +20,8 @@ class Worker : public frame::CCustomThreadDataport {
   /// Describes the channels and takes the plans over. A filter begins anew only when its design, its source or the
   /// source's time has changed.
   void Configure(std::span<const FilterPlan> plans);
+  /// Filter `order[i]` goes on as number i, for each i. Its channel must have done so.
+  void Rearrange(std::span<const int> order);
   /// For when a record begins or ends: each filter begins anew at its source's present time, unless it is there
   /// already.
   void Restart();

@@ -100,8 +100,10 @@ TEST_F(ResultChannelTest, KeepsTheResultsOfChannelsThatItsProgramSorts) {
   second.PutConstant(5, 5000, 1);
   EXPECT_EQ(client_.ReadAt(client_.WaitForChannel("B"), 5, 2), (std::vector<float>{1, 1}));
   ASSERT_EQ(port_.ReorderVirtualChannels(std::array{1, 0}), 0);
-  result_.Describe(b);
-  second.Describe(a);
+  result_.SetNumber(1);
+  second.SetNumber(0);
+  result_.Describe(a);
+  second.Describe(b);
   EXPECT_EQ(client_.ReadAt(client_.WaitForChannel("B"), 5, 2), (std::vector<float>{1, 1}));
 }
 

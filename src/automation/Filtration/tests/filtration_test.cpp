@@ -358,6 +358,40 @@ TEST_F(Filtration, KeysSearchAndSortingMoveNamesAndSignalsWithTheRows) {
   expect_rows({"d2"});
 }
 
+TEST_F(Filtration, SortingAndDeletingDisturbsNoFilterThatStays) {
+  RunningDialog<MainDialog> window;
+  auto& table = Control<CFilterTable>(window, "filters");
+  const struct {
+    const char* name;
+    int channel;
+    float level;
+  } filters[] = {
+      {"a", kOneVolt, 1000}, {"of a", kOneVolt, 1000}, {"e", kThreeVolts, 3000}, {"deleted", kTwoVolts, 2000}};
+  window.Edit([&](Settings& s) {
+    s.filter_count = std::ssize(filters);
+    for (int i = 0; const auto& [name, channel, level] : filters) {
+      platform::WriteField(s.filters[i].name, QString(name));
+      SetSource(s.filters[i], channel);
+      s.filters[i++].stages = {.low_pass_on = 1, .low_pass_hz = 5};
+    }
+  });
+  window.Edit([&](Settings& s) { SetSource(s.filters[1], client_.WaitForChannel("a")); });
+  for (const auto& [name, channel, level] : filters) ASSERT_TRUE(client_.WaitForLevel(name, 100, level, 1));
+
+  const double begin_s = client_.CurrentTime(kOneVolt);
+  emit table.horizontalHeader()->sectionClicked(CFilterTable::kName);
+  ASSERT_EQ(table.item(2, CFilterTable::kName)->text(), "deleted");
+  table.setCurrentCell(2, 0);
+  QTest::keyClick(&table, Qt::Key_Delete);
+  ASSERT_EQ(table.rowCount(), 3);
+  const double end_s = client_.WaitSeconds(kOneVolt, 0.5);
+  for (const auto& [name, channel, level] : std::span(filters).first(3)) {
+    const std::vector<float> block =
+        client_.ReadAt(client_.WaitForChannel(name), end_s, static_cast<int>((end_s - begin_s) * 25'000));
+    EXPECT_TRUE(std::ranges::all_of(block, [&](float x) { return std::abs(x - level) < 1; })) << name;
+  }
+}
+
 TEST_F(Filtration, PassesASlowSourceAndTellsOnceOfAStageThatCannotRun) {
   Publisher slow("Slow", 0.5), narrow("Narrow", 2500);
   RunningDialog<MainDialog> window;
