@@ -9,7 +9,6 @@
 
 #include "dsp/convert.h"
 #include "dsp/fft.h"
-#include "dsp/iir/sections.h"
 #include "dsp/power.h"
 
 namespace qelora::filtration {
@@ -33,16 +32,9 @@ void Chain::DesignPasses() {
   const Stages& stages = design_.stages;
   const double low_pass_hz = stages.low_pass_on ? stages.low_pass_hz : 0;
   const double high_pass_hz = stages.high_pass_on ? stages.high_pass_hz : 0;
-  if (!stages.IsBandPass()) {
-    passes_.SetBand(low_pass_hz, high_pass_hz, FilterType::kBandStop);
-    return;
-  }
-  passes_.SetBand(high_pass_hz, low_pass_hz, FilterType::kBandPass);
-  if (LowPassOrder() == 0 || HighPassOrder() == 0) return;
-  // In a narrow band each pass also lowers the centre, which is to come through as it is.
-  const auto warped = [this](const auto& pass) { return dsp::Prewarp(pass.frequency() / design_.rate_hz); };
-  const double ratio = std::sqrt(warped(passes_.high_pass()) / warped(passes_.low_pass()));
-  passes_gain_ = std::hypot(1, std::pow(ratio, LowPassOrder())) * std::hypot(1, std::pow(ratio, HighPassOrder()));
+  passes_.set_joins_narrow_pass(true);
+  stages.IsBandPass() ? passes_.SetBand(high_pass_hz, low_pass_hz, FilterType::kBandPass)
+                      : passes_.SetBand(low_pass_hz, high_pass_hz, FilterType::kBandStop);
 }
 
 void Chain::DesignCalculus() {
@@ -71,7 +63,7 @@ Stages Chain::RunningStages() const {
 
 int Chain::OrderOf(const dsp::CIirFiltrInternalDouble& pass) const {
   if (!passes_.ready() || !pass.ready()) return 0;
-  return passes_.stop_order() > 0 ? passes_.stop_order() : pass.order();
+  return passes_.joint_order() > 0 ? passes_.joint_order() : pass.order();
 }
 
 int Chain::LowPassOrder() const {
@@ -85,7 +77,6 @@ int Chain::HighPassOrder() const {
 void Chain::Process(std::span<double> samples) {
   // A filter that is not ready leaves the samples alone.
   passes_.FilterInPlace(samples);
-  for (double& sample : samples) sample *= passes_gain_;
   derivative_.FilterInPlace(samples);
   integrator_.FilterInPlace(samples);
   weighting_.FilterInPlace(samples);
@@ -131,9 +122,19 @@ std::size_t Chain::Memory() const {
 
 std::vector<float> MeasureResponse(const Stages& stages, double rate_hz) {
   constexpr float kLeastPower = 1e-14f;
-  std::vector<double> answer(2 * kResponsePoints);
-  answer[1] = 1;
-  Chain({stages, rate_hz}).Process(answer);
+  constexpr double kNegligible = 1e-8;
+  constexpr int kMostPieces = 256;
+  Chain chain({stages, rate_hz});
+  std::vector<double> piece(2 * kResponsePoints), answer(piece.size());
+  piece[1] = 1;
+  // The answer of a narrow band is longer than the transform. Laid over each other, its pieces have its spectrum.
+  double rest = 1;
+  for (int i = 0; i < kMostPieces && rest > kNegligible; ++i) {
+    chain.Process(piece);
+    std::ranges::transform(answer, piece, answer.begin(), std::plus());
+    rest = 0;
+    for (double& sample : piece) rest += std::abs(std::exchange(sample, 0));
+  }
   dsp::RealFft fft(answer.size());
   dsp::Convert(answer, fft.Samples());
   std::vector<float> response(kResponsePoints);

@@ -56,7 +56,6 @@ class Chain {
   const Design design_;
   /// With one edge it is a single pass.
   dsp::CIirFiltrBandDouble passes_;
-  double passes_gain_ = 1;
   dsp::CIirFiltrSimpleDouble derivative_;
   dsp::CIirFiltrSmartIntDouble integrator_;
   dsp::CIirFiltrEnvelopeDouble envelope_;

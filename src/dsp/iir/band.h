@@ -17,6 +17,10 @@ class BasicBandFilter {
   /// the others are clamped.
   bool SetBand(Sample low_hz, Sample high_hz, FilterType type = FilterType::kBandPass);
 
+  /// The closer the edges, the less do two sections narrow the band, and the more they lower its centre. When `joined`,
+  /// later band-passes that would lose over 1 % there are a single Butterworth design of at least the fourth order.
+  void set_joins_narrow_pass(bool joined) { joins_narrow_pass_ = joined; }
+
   /// The nearest edge that the present rate allows.
   Sample ClampFrequency(Sample edge_hz) const { return high_pass_.ClampFrequency(edge_hz); }
 
@@ -32,19 +36,20 @@ class BasicBandFilter {
   bool ready() const { return ready_; }
   FilterType type() const { return type_; }
 
-  /// The sections tell the edges in use. One that is switched off is not ready. Both edges of a
-  /// band-stop have slopes of `stop_order`, which is 0 without two edges.
+  /// The sections tell the edges in use. One that is switched off is not ready. Where a single design takes the place
+  /// of both, as in a band-stop, both edges have slopes of `joint_order`, which is 0 elsewhere.
   const BasicButterworthFilter<Sample>& high_pass() const { return high_pass_; }
   const BasicButterworthFilter<Sample>& low_pass() const { return low_pass_; }
-  int stop_order() const { return static_cast<int>(stop_.size()); }
+  int joint_order() const { return static_cast<int>(joint_.size()); }
 
  private:
-  void DesignStop();
+  void DesignJoint();
 
   const Sample* rate_hz_ = nullptr;
   BasicButterworthFilter<Sample> high_pass_;
   BasicButterworthFilter<Sample> low_pass_;
-  Cascade stop_;  ///< Takes the place of both sections.
+  Cascade joint_;  ///< Takes the place of both sections.
+  bool joins_narrow_pass_ = false;
   FilterType type_ = FilterType::kBandPass;
   bool ready_ = false;
 };

@@ -106,6 +106,11 @@ TEST(Butterworth, AgreesWithScipyHoweverTheInputIsCut) {
       AppendFiltered(band, input, actual);
     }
   }
+  band.set_joins_narrow_pass(true);
+  for (const auto& [low_hz, high_hz] : {std::pair{1000, 5000}, {1000, 1100}, {10'000, 13'000}}) {
+    ASSERT_TRUE(band.SetBand(low_hz, high_hz));
+    AppendFiltered(band, input, actual);
+  }
   EXPECT_TRUE(AllNear(actual, Judge(input, R"(
 from scipy.signal import butter, sosfilt
 orders = {0.1: 2, 10: 4, 1000: 6, 2000: 8, 5000: 10, 12000: 12, 24000: 8, 24999.9: 2}
@@ -113,7 +118,9 @@ def run(kind, hz, x=x): return sosfilt(butter(orders[hz], hz, kind, fs=50000, ou
 results += [run(kind, hz) for kind in ('low', 'high') for hz in orders]
 results += [run('low', 5000, run('high', 1000)), run('low', 5000), run('high', 1000), x]
 stop = sosfilt(butter(6, [1000, 5000], 'stop', fs=50000, output='sos'), x)
-results += [stop, run('high', 5000), run('low', 1000), x])"),
+results += [stop, run('high', 5000), run('low', 1000), x, run('low', 5000, run('high', 1000))]
+results += [sosfilt(butter(order, edges, 'band', fs=50000, output='sos'), x)
+            for order, edges in ((4, [1000, 1100]), (10, [10000, 13000]))])"),
                       1e-9));
 }
 

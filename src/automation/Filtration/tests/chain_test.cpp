@@ -58,7 +58,7 @@ TEST(UnitRules, TurnTheSourcesUnitReferenceAndLevelsIntoTheProducts) {
 TEST(Response, ShowsWhatEachKindOfStageDoes) {
   constexpr Stages kPass{.low_pass_on = 1, .low_pass_hz = 2000, .high_pass_on = 1, .high_pass_hz = 500};
   constexpr Stages kStop{.low_pass_on = 1, .low_pass_hz = 500, .high_pass_on = 1, .high_pass_hz = 2000};
-  constexpr Stages kNarrowPass{.low_pass_on = 1, .low_pass_hz = 55, .high_pass_on = 1, .high_pass_hz = 45};
+  constexpr Stages kNarrowPass{.low_pass_on = 1, .low_pass_hz = 51, .high_pass_on = 1, .high_pass_hz = 49};
   constexpr Stages kNarrowStop{.low_pass_on = 1, .low_pass_hz = 45, .high_pass_on = 1, .high_pass_hz = 55};
   const double omega_db = 20 * std::log10(2 * std::numbers::pi * 100);
   const struct {
@@ -74,6 +74,8 @@ TEST(Response, ShowsWhatEachKindOfStageDoes) {
                {kStop, 500, -3.01},
                {kStop, 2000, -3.01},
                {kNarrowPass, 50, 0},
+               {kNarrowPass, 49, -3.01},
+               {kNarrowPass, 40, -84.05},
                {kNarrowStop, 45, -3.01},
                {kNarrowStop, 55, -3.01},
                {kNarrowStop, 60, -0.03},
@@ -100,6 +102,7 @@ TEST(Chain, TheEnvelopeIsThatOfTheWeightedSignal) {
 
 TEST(Chain, LeavesNothingOfABreakInTheSignal) {
   constexpr Stages kNarrowStop{.low_pass_on = 1, .low_pass_hz = 49, .high_pass_on = 1, .high_pass_hz = 51};
+  constexpr Stages kNarrowPass{.low_pass_on = 1, .low_pass_hz = 51, .high_pass_on = 1, .high_pass_hz = 49};
   constexpr Stages kPass{.low_pass_on = 1, .low_pass_hz = 2000, .high_pass_on = 1, .high_pass_hz = 500};
   constexpr Stages kStop{.low_pass_on = 1, .low_pass_hz = 500, .high_pass_on = 1, .high_pass_hz = 2000};
   const struct {
@@ -112,6 +115,7 @@ TEST(Chain, LeavesNothingOfABreakInTheSignal) {
       {"low-pass", {.low_pass_on = 1}, 80, 0.01},
       {"high-pass", {.high_pass_on = 1, .high_pass_hz = 5}, 80, 0.4},
       {"band-pass", kPass, 1000, 0.01},
+      {"narrow band-pass", kNarrowPass, 50, 2.7},
       {"band-stop", kStop, 80, 0.02},
       {"narrow band-stop", kNarrowStop, 80, 1.5},
       {"difference", {.mode = Mode::kDoubleDifferentiation}, 80, 0.001},

@@ -116,14 +116,13 @@ TEST_F(Filtration, BandWeightingAndThirdOctaveAgreeWithScipy) {
   const double expected_db = PythonNumbers(R"(
 import numpy as np, scipy.signal as s
 fs, f = 25000, 2000
-gain = lambda sos, f=f: abs(s.sosfreqz(sos, [f], fs=fs)[1][0])
+gain = lambda sos: abs(s.sosfreqz(sos, [f], fs=fs)[1][0])
 passes = np.vstack([s.butter(8, 1100, 'high', fs=fs, output='sos'), s.butter(10, 2100, fs=fs, output='sos')])
-band = gain(passes) / gain(passes, np.sqrt(1100 * 2100))
 third = np.prod([gain(s.ellip(8, 0.1, 80, f * 2 ** (k / 6), kind, fs=fs, output='sos'))
                  for k, kind in ((1, 'low'), (-1, 'high'))])
 poles = -2 * np.pi * np.array([20.6, 20.6, 107.7, 737.9, 12194, 12194])
 a = s.freqs_zpk([0] * 4, poles, poles[-1] ** 2 * 10 ** (2 / 20), [2 * np.pi * f])[1][0]
-print(20 * np.log10(band * third * abs(a))))")[0];
+print(20 * np.log10(gain(passes) * third * abs(a))))")[0];
 
   RunningDialog<MainDialog> window;
   Choose(window, "channel", k2000Hz);
