@@ -27,7 +27,7 @@ constexpr float kLongestPauseMs = 1000;
 constexpr float kEarlyAnswerMs = 20;
 /// The transfer coefficient is not judged by the first bursts of a run.
 constexpr int kSettlingBursts = 2;
-/// So many times its RMS value is the usual peak of a burst.
+/// So many times its RMS value is the usual peak of a long burst.
 constexpr float kCrest = 4;
 
 shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {

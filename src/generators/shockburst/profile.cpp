@@ -6,9 +6,14 @@ namespace {
 /// How a burst's spectrum relates to its density and its peak, by experience.
 constexpr double kSrsSlope = 0.55;
 constexpr float kSrsToPeak = 2.3f;
-constexpr double kCrestFactor = 4;
 
 constexpr float kLeastTarget = 0.001f;
+
+/// The usual peak of a burst over its RMS value: the more cycles it has, the higher is the highest of them.
+double CrestFactor(double mean_hz, double duration_s) {
+  constexpr double kHighest = 4;
+  return std::min(std::sqrt(2 * std::log(std::max(2.0, 3 * mean_hz * duration_s))), kHighest);
+}
 
 template <typename Band>
 void OrderEnds(std::vector<Band>& table) {
@@ -97,15 +102,21 @@ void SrsToDispersion(BURSTPROFILE& profile) {
 void DensityToDispersion(BURSTPROFILE& profile, const QString& unit) {
   std::vector<DISPERSIONBAND> bands;
   double variance = 0;
+  double weighted_hz = 0;
   for (const DENSITYBAND& band : profile.density) {
     if (!IsValid(band)) continue;
     bands.push_back({band.from_hz, band.to_hz, std::sqrt(band.density)});  // A percentage weights the amplitude.
-    const float width_hz = std::min(band.to_hz, profile.high_hz) - std::max(band.from_hz, profile.low_hz);
-    variance += band.density * std::max(width_hz, 0.0f);
+    const float from_hz = std::max(band.from_hz, profile.low_hz);
+    const float to_hz = std::max(std::min(band.to_hz, profile.high_hz), from_hz);
+    const float power = band.density * (to_hz - from_hz);
+    variance += power;
+    weighted_hz += power * (from_hz + to_hz) / 2;
   }
   if (!ScaleToHundred(bands)) return;
+  const double mean_hz = variance > 0 ? weighted_hz / variance : 0;
+  const double peak_g = CrestFactor(mean_hz, profile.duration_ms / 1000) * std::sqrt(variance);
   profile.dispersion = bands;
-  profile.amplitude = static_cast<float>(kCrestFactor * std::sqrt(variance) / shaker::GravitiesPerUnit(unit));
+  profile.amplitude = static_cast<float>(peak_g / shaker::GravitiesPerUnit(unit));
 }
 
 void NormalizeDispersion(std::vector<DISPERSIONBAND>& table) {

@@ -80,20 +80,34 @@ TEST(BurstLaw, PercentagesWeightTheAmplitudeDensitiesThePowerAndTheResonanceIsTa
   }
 }
 
-TEST(BurstLaw, ADensityHasItsLevelAlsoWhereThePassBandCutsIt) {
-  std::vector<double> levels_db;
-  for (const auto& [low_hz, high_hz] : {std::pair(20, 2000), {50, 500}}) {
-    BURSTPROFILE profile = FiveG(40);
+TEST(BurstLaw, ADensityHasItsLevelAtAnyLengthOfTheBurstsAlsoWhereThePassBandCutsIt) {
+  const struct {
+    float from_hz;
+    float to_hz;
+    float duration_ms;
+    int count;
+  } cases[] = {{20, 2000, 160, 40}, {50, 500, 160, 40}, {100, 300, 40, 40}, {20, 2000, 3900, 3}, {50, 500, 1500, 5}};
+  for (const auto& [from_hz, to_hz, duration_ms, count] : cases) {
+    BURSTPROFILE profile = FiveG(count);
     profile.mode = Mode::kDensity;
     profile.density = {{20, 2000, 0.002f}};
-    profile.low_hz = static_cast<float>(low_hz);
-    profile.high_hz = static_cast<float>(high_hz);
+    profile.low_hz = from_hz;
+    profile.high_hz = to_hz;
+    profile.duration_ms = duration_ms;
+    profile.period_ms = std::max(300.0f, duration_ms + 100);
     DeriveDispersion(profile, "g");
     BurstRun run(profile);
     ASSERT_TRUE(run.UntilEnd());
-    levels_db.push_back(test::MeanBandLevel(run.Table(), Bursts(run), kRateHz, 100, 400));
+    EXPECT_EQ(run.results.table.size(), count);
+    const std::vector<float> table = run.Table();
+    double power = 0;
+    for (const test::FoundPulse& burst : Bursts(run)) {
+      const auto risen = static_cast<std::size_t>(profile.rise_ms * kRateHz / 1000);
+      const std::span<const float> top = test::SamplesOf(table, burst).subspan(risen);
+      power += std::pow(dsp::StandardDeviation(top.first(top.size() - risen)), 2) / count;
+    }
+    EXPECT_NEAR(10 * std::log10(power / (0.002 * (to_hz - from_hz))), 0, 1.5) << from_hz << ' ' << duration_ms;
   }
-  EXPECT_NEAR(levels_db[1], levels_db[0], 1.5);
 }
 
 TEST(BurstLaw, TheBandsAroundASpectrumsPointsEndAtTheShakersFrequencies) {

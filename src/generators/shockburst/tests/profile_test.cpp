@@ -28,7 +28,7 @@ TEST(BurstProfile, SpectrumPointsAndDensitiesBecomeBandsAndAnAmplitude) {
 
   profile = Derived({.mode = Mode::kDensity, .density = {{20, 2000, 0.01f}, {3000, 10, 0.09f}}});
   EXPECT_THAT(profile.dispersion, testing::ElementsAre(IsBand(20, 2000, 25), IsBand(3000, 3000, 75)));
-  EXPECT_NEAR(profile.amplitude, 17.80, 0.005);
+  EXPECT_NEAR(profile.amplitude, 15.65, 0.005);
 
   for (const Mode mode : {Mode::kSrs, Mode::kDensity}) {
     const BURSTPROFILE weightless{mode, {{1, 2, 3}}, {{20, 2000, 0}}, {{100, 0}}};

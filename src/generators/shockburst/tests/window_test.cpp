@@ -214,11 +214,11 @@ TEST_F(BurstsOnAMetricTable, AnAmplitudeKeepsItsStrengthOnASensorInAnotherUnit) 
 
 TEST_F(BurstsOnAMetricTable, ADensityInGIsPlayedAtItsStrength) {
   window_->OpenProject(pathctl::ConfigPath("Example_QBZ_4.qbz"));
-  EXPECT_NEAR(Value("required"), 6.2738 * shaker::kStandardGravity, 0.01);
+  EXPECT_NEAR(Value("required"), 5.938 * shaker::kStandardGravity, 0.01);
 
   // The sensor's unit is changed in the device manager.
   rig_->Rewrite(test::StandardShaker());
-  EXPECT_TRUE(test::WaitFor([&] { return std::abs(Value("required") - 6.2738f) < 0.01f; })) << Value("required");
+  EXPECT_TRUE(test::WaitFor([&] { return std::abs(Value("required") - 5.938f) < 0.01f; })) << Value("required");
 }
 
 }  // namespace
