@@ -249,8 +249,11 @@ void ShockLaw::CheckExpectedStroke() {
   float stroke_mm = shaker::MeanWithoutKnocks(strokes_) * profile_.amplitude;
   if (profile_.compensation && stroke_mm > free_mm) {
     // A suspension may lengthen the stroke. Some of that may be noise, though, whose square adds to the stroke's.
+    // Beyond twice the free one it is hardly the suspension, but a sensor that wanders.
+    constexpr float kMostLengthened = 2;
     const float noise_mm = *rest_stroke_mm_ * profile_.amplitude / profile_.preliminary_amplitude;
     stroke_mm = std::sqrt(std::max(free_mm * free_mm, stroke_mm * stroke_mm - noise_mm * noise_mm));
+    stroke_mm = std::min(stroke_mm, kMostLengthened * free_mm);
   }
   CheckShakerLimits({profile_.amplitude, {velocity_mm_s, stroke_mm}});
 }

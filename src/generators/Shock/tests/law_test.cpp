@@ -223,6 +223,21 @@ TEST(ShockLaw, SlowNoiseOfTheSensorIsNoStroke) {
   EXPECT_TRUE(run.UntilEnd()) << run.stand.Events().back().entry.text.toStdString();
 }
 
+TEST(ShockLaw, ASensorThatWandersUnderPreliminaryPulsesOfASixtiethOfTheMainOnesIsNoStroke) {
+  test::RigModule module = test::StandardShaker(40);
+  SHOCKPROFILE profile = TenG();
+  profile.amplitude = 60;
+  profile.shock_count = 3;
+  profile.noise_mv = 10;
+  ShockRun run(profile, module);
+  ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
+  run.For(5);  // The noise before the first of them has been heard.
+  module.inputs[0] = test::Sum({module.inputs[0], test::Sine(1.3, 0.003 * test::kShakerVoltsPerG)});
+  run.stand.Rewire(module);
+  EXPECT_TRUE(run.UntilEnd()) << run.stand.Events().back().entry.text.toStdString();
+  EXPECT_EQ(run.results.table.size(), 3);
+}
+
 TEST(ShockLaw, WithoutPreliminaryShocksTheFirstOneHasItsLevelAtEveryRate) {
   SHOCKPROFILE profile = TenG();
   profile.preliminary = false;
