@@ -200,7 +200,8 @@ void MainWindow::FindGenerator() {
     }
     AddJournalEntry({text, kFaultColor, program_.clauses.no_analyser});
     if (is_any_there && !channel_dialog_) {
-      AddJournalEntry({"Другой генератор включается в \"Параметры контроля\" программы sweepshake"});
+      // Only one of the shaker programs runs at a time.
+      AddJournalEntry({"Закройте эту программу и включите другой в \"Параметры контроля\" sweepshake"});
     }
   }
   SetUpGenerator();
