@@ -64,7 +64,7 @@ void MainDialog::LayOut() {
                             {measured_, reference_, sensor_, offset_row});
 }
 
-void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
+void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
   measured_->SetChannel(settings().measured);
   reference_->SetChannel(settings().reference);
   sensor_->setCurrentIndex(settings().sensor);
@@ -74,6 +74,9 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   const bool is_direct = HasCurrentSource(port(), settings().measured);
   circuit_ = {is_direct ? Excitation::kDirect : Excitation::kAlternating, kSensors[settings().sensor],
               settings().offset_deg};
+  // Another input has another sensor. What the server alone puts in its place gives way to it again.
+  const bool is_choice = IsInitialised() && source != frame::SettingsSource::kServer;
+  if (is_choice && settings().measured_id != previous.measured_id) engine_.kind() = {};
   published_.DescribeAsResultOf(measured, {.title = "Темп.", .unit = kDegrees, .max_level = 200, .min_level = 0.01f});
   MeasureBy(PlanFor(settings(), measured.rate_hz), source);
 }

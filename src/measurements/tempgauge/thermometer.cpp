@@ -15,17 +15,19 @@ double Celsius(const Circuit& circuit, double resistance_ratio) {
 }  // namespace
 
 double SensorKind::Follow(double ohms) {
-  double seen = nominal_ohms_;
-  if (ohms > 30 && ohms < 60) seen = 50;     // One of 100 Ω would be below -99 °C.
-  if (ohms > 105 && ohms < 400) seen = 100;  // One of 50 Ω would be above 290 °C.
-
-  constexpr int kLongerThanALooseContact = 20;
-  blocks_of_another_ = seen == nominal_ohms_ ? 0 : blocks_of_another_ + 1;
-  if (nominal_ohms_ == 0 || blocks_of_another_ == kLongerThanALooseContact) nominal_ohms_ = seen;
-
   constexpr double kFewestOhmsOf100 = 81.6;
-  if (nominal_ohms_ > 0) return nominal_ohms_;
-  return ohms < kFewestOhmsOf100 ? 50 : 100;
+  constexpr int kLongerThanALooseContact = 20;
+  const double likely = ohms < kFewestOhmsOf100 ? 50 : 100;
+  const bool is_known = nominal_ohms_ > 0;
+  const bool is_sensor = ohms > 30 && ohms < 400;
+  // One of 100 Ω would be below -99 °C, or one of 50 Ω above 290 °C.
+  const bool is_certain = ohms < 60 || ohms > 105;
+
+  const bool is_another = is_sensor && likely != nominal_ohms_ && (is_certain || !is_known);
+  blocks_of_another_ = is_another ? blocks_of_another_ + 1 : 0;
+  const bool is_known_at_once = is_certain && !is_known;
+  if (is_another && (is_known_at_once || blocks_of_another_ == kLongerThanALooseContact)) nominal_ohms_ = likely;
+  return nominal_ohms_ > 0 ? nominal_ohms_ : likely;
 }
 
 double Thermometer::Measure(const Circuit& circuit, const Signal& measured, const Signal& reference) {

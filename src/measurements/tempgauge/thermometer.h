@@ -35,7 +35,8 @@ struct Circuit {
 };
 
 /// What a sensor with direct current has at 0 °C: 50 or 100 Ω. A hot one of the first kind and a cold one of the second
-/// have the same resistance, so the kind is learned from those that only one of them has, and stands in between.
+/// have the same resistance, so the kind is learned from those that only one of them has, and stands in between. Until
+/// it has had one of these, the likelier kind is taken, and then stands too.
 class SensorKind {
  public:
   /// 0 until it has been learned.

@@ -61,6 +61,8 @@ TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorInHeatAndCold) {
       {"100 Ω cools", {107.79f, 80.31f, 60.26f}, -103.2},
       {"50 Ω heats up", {53.9f, 70, 95}, 233.8},
       {"first measured in heat, and then colder", {150.0f, 76.33f}, -61.5},
+      {"first measured at 0 °C, and then colder", {100, 76.33f}, -61.5},
+      {"first measured without a sensor", {kBrokenWire, 70}, 103.9},
       {"a broken wire in the cold", {107.79f, 80.31f, kBrokenWire, 0, 80.31f}, -51.1},
       {"a loose contact in the cold", {107.79f, 107.79f, 107.79f, 80.31f, 40, 80.31f}, -51.1, 1},
       {"another sensor of 50 Ω", {107.79f, 53.9f}, 20.3},
@@ -188,6 +190,26 @@ TEST(TempgaugeAlone, KeepsTheKindOfAColdSensorOverPausesAndRestarts) {
   EXPECT_TRUE(read(meter, 20.3)) << "another sensor, of 50 Ω";
   rig.Rewrite(SensorOf(53.9, 0.001));
   EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "No Data")) << "no current";
+}
+
+TEST(TempgaugeAlone, LooksForTheKindAnewOnlyOnAnotherInput) {
+  RigModule module = SensorOf(109.73);
+  module.inputs << Dc(0.0539) << Dc(0.102) << Dc(0.51);
+  const Rig rig(module);
+  HostedProgram meter("tempgauge");
+  for (const auto& [code, value] : {std::pair(2, 1), {1, 1}}) meter.SetParam(code, value);
+  EXPECT_TRUE(meter.WaitForValue(25.3, 0.5));
+  module.inputs[0] = Dc(0.07633);
+  rig.Rewrite(module);
+  EXPECT_TRUE(meter.WaitForValue(-61.5, 0.5));
+  for (const auto& [code, value] : {std::pair(0, 0), {1, 4}, {3, 10}}) meter.SetParam(code, value);
+  EXPECT_TRUE(meter.WaitForValue(-68.8, 0.5)) << "another reference and offset";
+
+  meter.SetParam(3, 0);
+  for (const auto& [input, celsius] : {std::pair(2, 20.3), {3, 5.2}}) {
+    meter.SetParam(0, input);
+    EXPECT_TRUE(meter.WaitForValue(celsius, 0.5)) << input;
+  }
 }
 
 TEST_F(Tempgauge, ObeysAUnitHost) {
