@@ -46,6 +46,7 @@ float MiddleOne(std::vector<float>& values) {
 void PhaseA::Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters,
                    bool continues) {
   constexpr std::size_t kFewestSamplesOfNoise = 2500;  // It is known by its periods.
+  constexpr float kSmallestMove = 0.02f;               // Of the range.
   if (!continues) {
     comparator_.reset();
     recent_.clear();
@@ -54,7 +55,11 @@ void PhaseA::Begin(const Signals& block, const dsp::Extremes<float>& levels, con
   const std::size_t judged = std::max(block.a.size(), kFewestSamplesOfNoise);
   if (recent_.size() > judged) recent_.erase(recent_.begin(), recent_.end() - judged);
   const auto band = dsp::Thresholds::ForSwing(levels);
-  stands_ = parameters.auto_threshold && IsOnlyNoise(recent_, levels, block.a_levels);
+  reach_ = {std::min(reach_.min, levels.min), std::max(reach_.max, levels.max)};
+  if (!continues || !parameters.auto_threshold) reach_ = dsp::MinMax(block.a);
+  // Hum has a direction as long as the levels of phase B are unknown.
+  const bool has_moved = !parameters.use_b || reach_.max - reach_.min > kSmallestMove * block.a_levels.max;
+  stands_ = parameters.auto_threshold && (!has_moved || IsOnlyNoise(recent_, levels, block.a_levels));
   smallest_turn_ = parameters.auto_threshold && !stands_ ? SmallestTurn(block.a, levels) : 0;
   if (!stands_ || !comparator_) levels_ = levels;
   if (stands_) return;

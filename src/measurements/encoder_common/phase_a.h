@@ -9,7 +9,7 @@
 namespace qelora::encoder {
 
 /// Finds the edges of phase A from block to block. While automatic levels find nothing but noise the encoder stands
-/// still, and has none.
+/// still, and has none. With phase B it also stands until it has first moved after a gap.
 class PhaseA {
  public:
   /// To be called before the samples of each block are taken.
@@ -27,6 +27,7 @@ class PhaseA {
   /// The present block, and before it as much as it takes to know noise.
   std::vector<float> recent_;
   bool stands_ = false;
+  dsp::Extremes<float> reach_;  ///< Of phase A since the last gap, with automatic levels throughout.
   dsp::Extremes<float> levels_;
   std::optional<dsp::Comparator> comparator_;
   /// How far the signal must have come from its extreme since the last edge to make another one.

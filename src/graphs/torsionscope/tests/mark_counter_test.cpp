@@ -138,6 +138,8 @@ TEST(MarkCounter, NoiseIsNeitherAPulseNorAMark) {
   std::vector<float> noise = test::UniformNoise(2 * kRate);
   for (float& sample : noise) sample /= 50;
   EXPECT_EQ(Follow({.resolution = 1, .auto_threshold = 1}, noise, noise).last.position, 0);
+  const std::vector<float> hum = Tone(2, 50, 0, 0.01), later_hum = Tone(2, 50, -60, 0.01);
+  EXPECT_EQ(Follow({.resolution = 1, .use_b = 1, .auto_threshold = 1}, hum, later_hum).last.position, 0);
   const std::vector<float> tone = Tone(2, 100, 180);
   EXPECT_EQ(Follow({.resolution = 1, .use_mark = 1}, tone, tone, noise).last.position, 198);
 }

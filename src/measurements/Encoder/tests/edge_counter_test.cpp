@@ -159,6 +159,38 @@ TEST(EdgeCounter, KeepsThePositionOfSinesThatAreTurnedToAndFroByHand) {
   EXPECT_NEAR(CountAll({.use_b = 1, .auto_threshold = 1}, a, b, a).last.position, 0, 0.0101);
 }
 
+TEST(EdgeCounter, HumIsNoMotionBeforeTheFirstMoveAndAfterAGap) {
+  // 5 mV, in which an encoder of 0.5 V stands for a second, turns for two with a gap in between, and stands after
+  // another.
+  const std::vector<float> noise = test::GaussianNoise(40 * kLength);
+  const auto phase = [&](double hum_degrees, int rise) {
+    std::vector<float> samples = test::SineBlock(noise.size(), 0.002, 0.005, hum_degrees);
+    for (int i = 0; i < std::ssize(samples); ++i) {
+      const bool turns = i >= 10 * kLength && i < 30 * kLength;
+      samples[i] += 0.001f * noise[i] + (turns && (i - rise + 250) % 250 < 125 ? 0.5f : 0);
+    }
+    return samples;
+  };
+  const std::vector<float> a = phase(0, 100), b = phase(60, 38);
+  EdgeCounter counter;
+  counter.Configure({.resolution = 1, .use_b = 1, .auto_threshold = 1});
+  const std::pair<int, double> positions[] = {{10, 0}, {20, 100}, {30, 200}, {40, 200}};
+  int block = 0;
+  for (const auto& [end, expected] : positions) {
+    double position = 0;
+    for (bool continues = end == 20; block < end; ++block, continues = true) {
+      position = counter
+                     .Count({.a = std::span(a).subspan(block * kLength, kLength),
+                             .b = std::span(b).subspan(block * kLength, kLength),
+                             .rate_hz = 25'000,
+                             .continues = continues,
+                             .a_levels = {10, 0.0003f}})
+                     .position;
+    }
+    EXPECT_NEAR(position, expected, 1) << end;
+  }
+}
+
 TEST(EdgeCounter, FindsTheLevelsAnewWhenAutomaticOnesAreSwitchedOffAndOn) {
   // The encoder gets its power after the first block.
   std::vector<float> a = test::SineBlock(10 * kLength, 0.004, 0.5, 10, 2.5);
