@@ -104,7 +104,8 @@ bool RowMeter::AddFrequency(std::span<const float> block, int factor, bool must_
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
   const float swing = extremes.max - extremes.min;
   if (!dsp::PassesNoiseGate(extremes, plan_.max_level, plan_.min_level)) return false;
-  if (plan_.kind == Kind::kRpm && (swing < kLargestRipple * pulse_swing_ || dsp::MayBeHum(extremes, plan_.max_level) ||
+  if (swing < kLargestRipple * pulse_swing_) return false;
+  if (plan_.kind == Kind::kRpm && (dsp::MayBeHum(extremes, plan_.max_level) ||
                                    dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level))) {
     return false;
   }
@@ -112,7 +113,9 @@ bool RowMeter::AddFrequency(std::span<const float> block, int factor, bool must_
   if (!cycles) return false;
   const std::size_t quiet = block.size() - cycles->last;
   if (must_go_on && quiet * cycles->count > 2 * cycles->Length()) return false;
-  pulse_swing_ = swing;
+  // No block lies between the pulses of a fast signal. What is far weaker after them is another one, though no shaft.
+  const bool is_slow = must_go_on || cycles->count < 2;
+  pulse_swing_ = is_slow || plan_.kind == Kind::kRpm ? swing : 0;
   sums_.frequency_hz += cycles->PerSample() * plan_.rate_hz / factor;
   ++sums_.blocks_with_frequency;
   return true;

@@ -88,7 +88,8 @@ class RowMeter {
   RowPlan plan_;
   PhaseReference* phase_;
   Sums sums_;
-  float pulse_swing_ = 0;  ///< Of the last block with a period. A block that swings far less lies between two pulses.
+  /// Of the last block with a period; 0 when the next can't lie between two pulses. One that does swings far less.
+  float pulse_swing_ = 0;
 };
 
 }  // namespace qelora::stripchart

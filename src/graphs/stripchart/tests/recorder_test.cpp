@@ -130,6 +130,17 @@ TEST(Recorder, TheCurveOfAShaftThatCoastsDownFallsAlsoWithHumBetweenItsPulses) {
   }
 }
 
+TEST(Recorder, HumBetweenSlowPulsesIsNoFrequencyButAWeakToneAfterAStrongOneIs) {
+  const Wave pulses = [](double t) { return (std::fmod(t, 1) < 0.02 ? 5000 : 0) + Cosine(40, 20)(t); };
+  const Wave tone = [](double t) { return Cosine(50, t < 6 ? 5000 : 50)(t); };
+  for (const double interval_s : {0.1, 0.5, 1.0}) {
+    for (const auto& point : Desk({{Kind::kFrequency, pulses}, {Kind::kFrequency, tone}}, interval_s).RunTo(12)) {
+      ASSERT_NEAR(point[0], 1, 0.01) << interval_s;
+      ASSERT_NEAR(point[1], 50, 0.5) << interval_s;
+    }
+  }
+}
+
 TEST(Recorder, ABeatingToneHasAFrequencyAlsoWhereItIsWeak) {
   const Wave beat = [](double t) { return Cosine(50, 1000)(t) * Cosine(0.25, 1)(t); };
   for (const auto& point : Desk({{Kind::kFrequency, beat}}, 1).RunTo(20)) EXPECT_GT(point[0], 20);
