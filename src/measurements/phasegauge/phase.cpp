@@ -11,6 +11,11 @@ namespace {
 
 /// The most that noise leaves at one frequency. The fewer samples there are, the more it is.
 double NoiseAmplitude(const Signal& signal) {
+  constexpr double kMoreStepsThanAnyInput = 2e6;
+  // An integral's or a derivative's stated range lies far above its signal.
+  if (signal.levels.max > kMoreStepsThanAnyInput * signal.levels.min) {
+    return dsp::NoiseGate(signal.levels.max, signal.levels.min);
+  }
   constexpr double kShareOfRange = 1e-5;
   constexpr double kEnoughSamples = 7500;
   const auto samples = static_cast<double>(signal.samples.size());

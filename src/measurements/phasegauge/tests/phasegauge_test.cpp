@@ -182,6 +182,17 @@ TEST(PhasegaugeAlone, ReadsAWellBalancedMachineAlsoByShortPulses) {
   }
 }
 
+TEST(PhasegaugeAlone, ReadsAnIntegratedVibration) {
+  // 1.6 mm/s, where the filter states a range of a million.
+  const Rig rig(RigModule{.inputs = {Sine(1000, 1), Sine(1000, 0.1)}, .channels = {{}, {"Sensor", "g", 0.1}}});
+  HostedProgram filter("Filtration");
+  for (const auto& [code, value] : {std::pair(10, 1), {11, 3}, {12, 1}, {13, 10}}) filter.SetParam(code, value);
+  Client client;
+  HostedProgram meter("phasegauge");
+  meter.SetParam(1, client.WaitForChannel("Фильтр 1"));
+  EXPECT_TRUE(meter.WaitForValue(90, 5));
+}
+
 TEST_F(Phasegauge, ObeysAUnitHost) {
   HostedProgram meter("phasegauge");
   meter.SetParam(2, 0);
