@@ -56,6 +56,24 @@ TEST(Frequency, FollowsASlowSignalUnderNoiseAndEndsWithIt) {
   EXPECT_EQ(reading.frequency_hz, 0);
 }
 
+TEST(Frequency, DoesNotDropOutWhileAShaftSlowsDown) {
+  constexpr int kRateHz = 1000;
+  constexpr int kSlowing = 10 * kRateHz;
+  for (double start = 0; start < 1; start += 0.05) {
+    std::vector<float> pulses(kSlowing + kRateHz);
+    double turns = start;
+    for (int i = 0; i < std::ssize(pulses); ++i) {
+      pulses[i] = turns - std::floor(turns) < 0.05;
+      turns += std::lerp(20, 3.6, std::min(1.0, double(i) / kSlowing)) / kRateHz;
+    }
+    Reading reading = kUnknown;
+    for (int block = 0; block + 300 <= std::ssize(pulses); block += 100) {
+      reading = MeasureFrequency(std::span(pulses).subspan(block, 300), kRateHz, 10, 0.001f, reading);
+      ASSERT_GT(reading.frequency_hz, 3.5) << block << " ms, from " << start;
+    }
+  }
+}
+
 class Freqgauge : public testing::Test {
  protected:
   const RigModule kModule{.inputs = {Sum({Sine(997.3, 1), Dc(2), Noise(0.01, 1)}), Sine(50, 1)}};
