@@ -5,6 +5,8 @@
 
 #include "link_test.h"
 #include "platform/registry.h"
+#include "recording/writer/tests/records.h"
+#include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
 #include "support/journal.h"
 
@@ -262,6 +264,37 @@ TEST_F(Netfetch, SixteenSendersAreRecordedAndComeAndGoWithoutHarmToEachOther) {
   EXPECT_TRUE(IsUnbroken(5, 15, back_s, back_s + 0.2));
   check_others();
   EXPECT_EQ(confusions, 0);
+}
+
+TEST_F(Netfetch, ARecordAndTheNextOneHaveTheChannelsOfASenderThatWasStartedAgain) {
+  peer_.Run("s = Sender(2, start).stream(1)");
+  const Process fetch("netfetch", {"127.0.0.2"});
+  client_->WaitUntil(0, AwaitFlow(2) + 1);
+  HostedProgram writer("writer");
+  const auto send = [&](int code, double value = 0) { writer.SetParam(code, value); };
+  constexpr int kPreamble = 1, kDuration = 2, kStop = 127, kStart = 255;
+  send(kPreamble, 0);
+  send(kDuration, 1000);
+  send(kStart);
+  client_->WaitSeconds(0, 2);
+
+  peer_.Run("s.leave()");
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStatus(0) == 5; }));
+  send(kDuration, 999);  // Any change of a setting also tells what the next record holds.
+  peer_.Run("time.sleep(2); s.stream(1)");
+  client_->WaitSeconds(0, 0.1);  // Over the gap.
+  client_->WaitSeconds(0, 3);
+  send(kStart);
+  client_->WaitSeconds(0, 2);
+  send(kStop);
+  const QStringList folders = writer::WaitForRecords(2);
+  for (const auto& [folder, least_s] : {std::pair(folders[0], 3.5), {folders[1], 0.5}}) {
+    const std::vector<float> samples = writer::Samples(folder + "sig0001.ana");
+    const int missing = std::ranges::count_if(samples, [](float sample) { return std::isnan(sample); });
+    ASSERT_GT(std::ssize(samples) - missing, least_s * kRateHz);
+    const auto first = static_cast<std::int64_t>(samples.front()) % 32'768;
+    EXPECT_EQ(CountWrongSamples(samples, 32, first), missing);
+  }
 }
 
 TEST_F(Netfetch, TheListComesFromTheUserSecondStartsThePanelAndItsFile) {

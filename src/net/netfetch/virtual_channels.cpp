@@ -17,7 +17,7 @@ constexpr double kShortestLapS = 0.4;
 constexpr double kLongestPauseS = 0.1;
 
 ChannelKind KindOf(const FedChannel::Facts& facts) {
-  if (facts.is_cut_off) return ChannelKind::kGone;
+  if (facts.is_cut_off) return ChannelKind::kCutOff;
   if (!facts.status) return ChannelKind::kVirtual;
   return server::FetchedKind(facts.status->status);
 }

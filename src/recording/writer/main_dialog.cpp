@@ -7,7 +7,6 @@
 #include <QKeyEvent>
 #include <QMessageBox>
 #include <algorithm>
-#include <functional>
 #include <iterator>
 #include <utility>
 
@@ -143,7 +142,9 @@ void CWriterDlg::SendOrder() {
   if (IsListBeingRebuilt()) return;
   std::vector<Channel> channels = ChosenChannels();
   // When none gives a signal, the record waits for those that come back.
-  if (!std::ranges::all_of(channels, &Channel::is_away)) std::erase_if(channels, std::mem_fn(&Channel::is_away));
+  if (!std::ranges::all_of(channels, &Channel::is_away)) {
+    std::erase_if(channels, [](const Channel& channel) { return channel.is_away && !channel.is_cut_off; });
+  }
   recorder_.SetOrder({.channels = channels,
                       .duration_s = duration_->Seconds(),
                       .preamble_s = preamble_->Seconds(),

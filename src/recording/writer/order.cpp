@@ -18,6 +18,7 @@ std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
                           .from_program = port.Kind(index) == dataport::ChannelKind::kVirtual,
                           .is_stand_in = is_demonstration || port.IsPlayed(index),
                           .is_away = port.IsAway(index),
+                          .is_cut_off = port.PointAllInfo().ChanEntry[index].Kind == dataport::ChannelKind::kCutOff,
                           .scale = frame::ChannelScale::Of(port, index)});
     }
     return channels;

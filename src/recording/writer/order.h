@@ -17,7 +17,8 @@ struct Channel {
   QString name;
   bool from_program = false;
   bool is_stand_in = false;  ///< Of the record that is being played, or the server's demonstration.
-  bool is_away = false;      ///< Its module is gone, or the input is switched off.
+  bool is_away = false;      ///< Its module is gone, the input is switched off, or `is_cut_off`.
+  bool is_cut_off = false;   ///< Another computer's, to which the line is broken. It may soon be back, unannounced.
   frame::ChannelScale scale = {};
   /// By how many seconds its own time is behind the record's: see `MeasureLags`.
   double lag_s = 0;

@@ -138,9 +138,9 @@ float CDataportCtrl::Reference(int channel) const {
 }
 
 float CDataportCtrl::CurLevel(int channel) const {
-  return FactOrCode(parts_->connection, channel, [this](ChannelView view) {
+  return FactOrCode(parts_->connection, channel, [&](ChannelView view) {
     parts_->connection.NoteActivity();
-    return server::IsAway(view.entry().Kind) ? 0 : static_cast<float>(view.entry().CurLevel);
+    return IsAway(channel) ? 0 : static_cast<float>(view.entry().CurLevel);
   });
 }
 

@@ -16,6 +16,7 @@ enum class ChannelKind : std::int32_t {
   kOtherPublished = 7,
   kPulse = 8,
   kFirstCustom = 100,
+  kCutOff = 205,  ///< Another computer's, while the line to that is broken. Clients see kGone.
 };
 
 /// True for the kinds whose samples a client writes.
@@ -29,10 +30,10 @@ constexpr ChannelKind FetchedKind(int kind_there) {
   return static_cast<ChannelKind>(static_cast<int>(ChannelKind::kFirstCustom) + kind_there);
 }
 
-/// True for another computer's input, which runs by a clock of its own.
+/// True for another computer's input, which runs by a clock of its own, and for what may be one.
 constexpr bool IsFetchedInput(ChannelKind kind) {
   return kind == FetchedKind(static_cast<int>(ChannelKind::kAdc)) ||
-         kind == FetchedKind(static_cast<int>(ChannelKind::kDigitalBit));
+         kind == FetchedKind(static_cast<int>(ChannelKind::kDigitalBit)) || kind == ChannelKind::kCutOff;
 }
 
 /// True for an input that gives no signal, though it is listed.

@@ -40,11 +40,14 @@ TEST(StrayClocks, AnotherComputersInputsDriftAndAProgramsChannelsAreLate) {
     EXPECT_EQ(state->ledger().strayed_s[index], cases[index].strayed_s) << index;
   }
 
+  channels.front().entry.Kind = ChannelKind::kCutOff;
   std::ranges::reverse(channels);
   table.Build(channels);
+  ChannelRings& cut_off = *table.Listed()[3];
+  cut_off.MoveTo(cut_off.SampleAt(200 - 43));
   clocks.Follow(table, 200);
   EXPECT_EQ(state->ledger().strayed_s[0], 0);
-  EXPECT_EQ(state->ledger().strayed_s[3], 43) << "it has only moved in the list";
+  EXPECT_EQ(state->ledger().strayed_s[3], 43) << "it has only moved in the list, and its line is broken";
 }
 
 }  // namespace
