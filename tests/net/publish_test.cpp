@@ -279,7 +279,7 @@ TEST_F(Netpublish, TheUserWhoClosesItIsToldOfAFailedSave) {
   EXPECT_EQ(window.process().WaitForExit(), 0);
 }
 
-TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {
+TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoesAndWhenTheirsTurnsToAnother) {
   RemoteWindow& window = Start({.inputs = {Dc(0)}, .channels = {{"input"}}});
   auto first = std::make_unique<Publisher>("first", 1000);
   Publisher twin("twin", 1000), second("second", 1000);
@@ -293,12 +293,13 @@ TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {
 
   peer_.Run("r = Receiver('10.9.0.1')");
   std::int64_t written = 0;
+  float value = 2;
   const auto publish_until = [&](const QString& condition) {
     return WaitFor([&] {
       const auto due = static_cast<std::int64_t>(client_->CurrentTime(0) * 1000) - written;
       if (due > 0) {
         if (first) first->Append(std::vector<float>(due, 1));
-        second.Append(std::vector<float>(due, 2));
+        second.Append(std::vector<float>(due, value));
         twin.Append(std::vector<float>(due, 3));
         written += due;
       }
@@ -311,6 +312,9 @@ TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {
   first = std::make_unique<Publisher>("third", 1000);
   first->Skip(written);
   ASSERT_TRUE(publish_until("r.names == ['input', 'third', 'twin', 'second'] and r.seconds('third') > 0"));
+  second.VrtChnInfo(0, "turned to another input", "mV", 1000, 10'000, 1, 1);
+  value = 4;
+  ASSERT_TRUE(publish_until("r.seconds('turned to another input') > 0.5"));
   EXPECT_EQ(peer_.Run("set(r.samples('first')), set(r.samples('second')), r.sizes_after_gaps('second')"),
             "({1.0}, {2.0}, [])");
 

@@ -72,15 +72,11 @@ void Feed::Describe(const std::vector<net::ChannelDescription>& descriptions,
     if (index < statuses.size()) facts.status = statuses[index];
     const int id = facts.status ? facts.status->id : 0;
     const auto has_id = [&](const auto& channel) { return channel->facts_.status && channel->facts_.status->id == id; };
-    const auto has_name = [&](const auto& channel) {
-      return channel->facts_.description.name == facts.description.name;
-    };
-    // Its own identity tells a channel whatever its name. But a program that puts its channels in another order leaves
-    // the identities in their places.
-    const bool may_be_renamed =
-        facts.status && std::ranges::count(statuses, id, &net::ChannelStatus::id) == 1 &&
-        std::ranges::count_if(unmatched, has_id) == 1 &&
-        (!server::IsPublished(ChannelKind{facts.status->status}) || std::ranges::none_of(unmatched, has_name));
+    // Its own identity tells an input whatever its name. But a program's channel keeps the identity when it turns to
+    // another signal, and takes the name of that.
+    const bool may_be_renamed = facts.status && !server::IsPublished(ChannelKind{facts.status->status}) &&
+                                std::ranges::count(statuses, id, &net::ChannelStatus::id) == 1 &&
+                                std::ranges::count_if(unmatched, has_id) == 1;
     const auto likeness = [&](const auto& channel) { return Likeness(channel->facts_, facts, may_be_renamed); };
     const auto known = std::ranges::max_element(unmatched, {}, likeness);
     if (known != unmatched.end() && likeness(*known) > 0) {

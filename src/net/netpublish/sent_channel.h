@@ -20,8 +20,13 @@ struct SentChannel {
   /// Empty when the list has no such channel.
   static std::optional<SentChannel> At(dataport::CDataportCtrl& port, int index);
 
-  /// Follows it when the list has shifted. False when it is gone, or has another rate.
-  bool Follow() { return cursor.FollowItself() && cursor.RateHz() == description.rate_hz; }
+  /// Follows it when the list has shifted. False when it is gone, or until it is described anew: at another rate, or a
+  /// program's under another name, which has turned to another signal.
+  bool Follow(const dataport::CDataportCtrl& port) {
+    return cursor.FollowItself() && cursor.RateHz() == description.rate_hz &&
+           (!server::IsPublished(dataport::ChannelKind{status.status}) ||
+            port.Commentary(cursor.index()) == description.name);
+  }
   bool IsSameAs(const SentChannel& other) const {
     return cursor.ref() == other.cursor.ref() && description.rate_hz == other.description.rate_hz;
   }

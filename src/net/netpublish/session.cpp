@@ -148,7 +148,7 @@ bool Session::SendChannel(int number, double period_s) {
   SentChannel& channel = channels_[number];
   SentChannel::Progress& progress = channel.progress;
   const float rate_hz = channel.description.rate_hz;
-  if (!(rate_hz > 0) || !channel.Follow()) return true;
+  if (!(rate_hz > 0) || !channel.Follow(port_)) return true;
   port_.NumFileUsed(channel.cursor.index());
   const std::int64_t now = port_.CurrentSample(channel.cursor.index());
   if (now < 0 || !channel.cursor.IsInPlace()) return true;

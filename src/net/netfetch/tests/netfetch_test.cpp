@@ -72,7 +72,7 @@ TEST(Feed, AChannelThatIsPassedOnTakesNobodysPlaceFromAnotherComputer) {
   EXPECT_NE(describe("lab(10.0.0.1);hall(10.0.0.9);Kalda 1"), channel);
 }
 
-TEST(Feed, AnIdentityThatIsNobodyElsesTellsAChannelByANewNameToo) {
+TEST(Feed, AnInputIsKnownByItsIdentityUnderANewNameTooAndAProgramsChannelByBoth) {
   Feed feed;
   struct Sent {
     const char* name;
@@ -92,8 +92,8 @@ TEST(Feed, AnIdentityThatIsNobodyElsesTellsAChannelByANewNameToo) {
   // Inputs without names are called after their module's place, and a meter's channel after what it measures.
   constexpr auto kVirtual = server::ChannelKind::kVirtual;
   const FedChannels all = describe({{"Sig_1_1", 1}, {"Sig_2_1", 2}, {"Sig_3_1", 3}, {"RMS Sig_3_1", 9, kVirtual}});
-  const FedChannels left = describe({{"Sig_1_1", 2}, {"Sig_2_1", 3}, {"RMS Sig_2_1", 9, kVirtual}});
-  EXPECT_THAT(left, ElementsAre(all[1], all[2], all[3]));
+  const FedChannels left = describe({{"Sig_1_1", 2}, {"Sig_2_1", 3}, {"RMS Sig_1_1", 9, kVirtual}});
+  EXPECT_THAT(left, ElementsAre(all[1], all[2], testing::Ne(all[3])));
 
   const FedChannels twins = describe({{"a", 1}, {"b", 1}});
   EXPECT_THAT(describe({{"a", 1}, {"c", 1}}), ElementsAre(twins[0], testing::Ne(twins[1])));
