@@ -32,11 +32,15 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::sp
   if (count <= 0 || (count < wanted && !take_part)) return false;
 
   std::span<float> block = buffer.first(count);
-  const int code = cursor_.Read(0, next_ + count, block);
+  int code = cursor_.Read(0, next_ + count, block);
   if (code == ReadCode::kNotWrittenYet || code == Code::kNotConnected || code == Code::kNoServer) return false;
   if (code < 0) {
     host.before_loss();
     std::ranges::fill(block, std::numeric_limits<float>::quiet_NaN());
+  }
+  if (next_ < others_end_) {
+    std::ranges::fill(block.first(std::min(count, others_end_ - next_)), std::numeric_limits<float>::quiet_NaN());
+    code = ReadCode::kHasNan;
   }
   next_ += count;
   if (code != Code::kOk) {
@@ -58,8 +62,9 @@ bool Track::Follow(dataport::CDataportCtrl& port) {
   const bool is_same = has_name && cursor_.RateHz() == channel_.rate_hz &&
                        frame::ChannelScale::Of(port, channel_.index) == channel_.scale;
   if (!cursor_.IsInPlace()) return false;  // The list has just shifted.
-  has_changed_ |= !is_same;
-  return !has_changed_;
+  // What came meanwhile is of another signal.
+  if (std::exchange(is_other_, !is_same) && is_same) others_end_ = port.CurrentSample(channel_.index);
+  return is_same;
 }
 
 void Track::EndAt(double end_s) {

@@ -50,7 +50,7 @@ class Track {
   bool CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
                  const Host& host);
 
-  /// Whether the channel is listed, and its samples have always been what the file's header says.
+  /// Whether the channel is listed, and its samples are what the file's header says.
   bool Follow(dataport::CDataportCtrl& port);
 
   /// Ends the file at another time, or where it has got if that is later.
@@ -84,7 +84,8 @@ class Track {
 
   Channel channel_;
   dataport::ChannelCursor cursor_;
-  bool has_changed_ = false;
+  bool is_other_ = false;        ///< The channel is not what the header says.
+  std::int64_t others_end_ = 0;  ///< Up to there it was not, and the file has a gap.
   double end_s_;
   std::int64_t first_;
   std::int64_t next_;

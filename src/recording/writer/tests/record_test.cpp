@@ -321,7 +321,7 @@ TEST_F(Records, AChannelThatTakesAnothersPlaceIsNotRecordedForIt) {
   EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 0);
 }
 
-TEST_F(Records, AFileGetsNothingOfAnotherSignalUnitOrTimeZeroAlsoWhenThatHasGoneAgain) {
+TEST_F(Records, AFileGetsNothingOfAnotherSignalUnitOrTimeZeroButGoesOnWithItsOwn) {
   const auto state = server::SharedState::Open();
   test::Publisher redescribed("redescribed", 100), turned("turned", 100), begun_anew("begun anew", 100);
   for (test::Publisher* publisher : {&redescribed, &turned, &begun_anew}) {
@@ -342,14 +342,20 @@ TEST_F(Records, AFileGetsNothingOfAnotherSignalUnitOrTimeZeroAlsoWhenThatHasGone
       record.Tick(100);
       describe(name, "mV");
     }
+    record.Tick(100);
     Publish(*publisher, name, 75, 25);
     record.Tick(100);
     record.CatchUp();
     record.Close();
   }
-  for (const char* file : {"sig0001.ana", "sig0002.ana", "sig0003.ana"}) {
-    EXPECT_EQ(SampleCount(folder_ + file), 50) << file;
+  for (const char* file : {"sig0001.ana", "sig0002.ana"}) {
+    const std::vector<float> samples = Samples(folder_ + file);
+    ASSERT_EQ(samples.size(), 100) << file;
+    for (int n = 0; n < 100; ++n) {
+      EXPECT_THAT(samples[n], testing::NanSensitiveFloatEq(n < 50 || n >= 75 ? n + 1 : NAN)) << file << ' ' << n;
+    }
   }
+  EXPECT_EQ(SampleCount(folder_ + "sig0003.ana"), 50);
 }
 
 TEST_F(Records, ASeriesAlsoClosesTheEarlierRecordInWhichAChannelHasTurnedToAnotherSignal) {
