@@ -154,8 +154,8 @@ void MainDialog::CheckThresholds(const Reading& reading) {
     protection_->SetLamp(quantity, verdict);
     alarm |= verdict == Verdict::kExceeded;
   }
-  // What a record shows is over.
-  if (!alarm || contact_.IsClosed() || record().channel.from_record) return;
+  // What a record shows is over, also in what other programs make of it.
+  if (!alarm || contact_.IsClosed() || channels().IsRecord()) return;
   PressEmergencyKey();
   contact_.Close(std::chrono::seconds(settings().hold_seconds));
 }

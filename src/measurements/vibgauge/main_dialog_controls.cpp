@@ -89,7 +89,7 @@ void MainDialog::ShowSettings() {
   ShowItem(*averaging_, static_cast<int>(settings().averaging));
   value_kind_->setEnabled(!settings().threshold_control);
   averaging_->setEnabled(!settings().threshold_control);
-  protection_->ShowSettings(settings(), contact_, channel.from_record);
+  protection_->ShowSettings(settings(), contact_, channels().IsRecord());
   ShowValues();
 }
 

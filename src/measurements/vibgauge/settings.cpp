@@ -25,8 +25,8 @@ constexpr struct {
 void ValidateThresholds(Settings& settings, const frame::ChannelInfo& channel) {
   PerQuantity<float> limits;
   limits.fill(std::numeric_limits<float>::max());
-  // A record passes, and its full scale with it.
-  if (CarriesAcceleration(channel) && !channel.from_record) limits = ThresholdLimits(channel);
+  // A record passes, and its full scale with it, which a result of it may still have.
+  if (CarriesAcceleration(channel) && !channel.from_record && !channel.is_result) limits = ThresholdLimits(channel);
   for (int i = 0; i < kQuantities; ++i) frame::Limit(settings.thresholds[i], 0, limits[i]);
 }
 

@@ -261,21 +261,20 @@ TEST(VibgaugeGuard, StaysOnItsMachineWhenTheProgramThatPublishesItIsStartedAgain
 }
 
 TEST(VibgaugeGuard, KeepsItsThresholdsWhileAnotherSensorStandsInItsChannelsPlace) {
-  const Rig rig({.inputs = {Dc(0)}});
-  Client client;
-  std::optional<Publisher> guarded(std::in_place, "Guarded", 1000, "g", 10'000);
-  const Publisher finer("Finer", 1000, "g", 10);
+  const RigModule guarded{.serial = 3, .inputs = {Dc(0)}, .channels = {{"Guarded", "g", 0.001}}};
+  const RigModule finer{.serial = 5, .inputs = {Dc(0)}, .channels = {{"Finer", "g", 1}}};
+  const Rig rig({guarded, finer});
   std::optional<RunningDialog<MainDialog>> meter(std::in_place);
-  meter->Edit([&](Settings& s) { s.channel = client.WaitForChannel("Guarded"); });
   meter->Edit([](Settings& s) { s.thresholds[kAcceleration] = 5000; });
   ASSERT_EQ(meter->settings().thresholds[kAcceleration], 5000);
-  guarded.reset();
+  rig.Rewrite(finer);
   EXPECT_TRUE(WaitFor([&] { return meter->windowTitle().endsWith("Guarded (отключен)"); }));
   EXPECT_EQ(meter->settings().thresholds[kAcceleration], 5000);
 
-  const Client keeps_its_number;  // So that the next copy has the same settings file.
   meter.reset();
+  ASSERT_TRUE(WaitFor([] { return ProcessesInHome("acqserver").isEmpty(); })) << "The next list is without it.";
   meter.emplace();
+  EXPECT_EQ(meter->channels()[0].name, "Finer");
   EXPECT_EQ(meter->settings().thresholds[kAcceleration], 5000);
 }
 
@@ -520,6 +519,36 @@ TEST_F(Vibgauge, ShowsThatARecordIsTooHighButRaisesNoAlarmAndSaysSo) {
   EXPECT_TRUE(record.PlayToEnd());
   EXPECT_TRUE(WaitFor([&] { return lamp.state() == Verdict::kExceeded; }));
   EXPECT_EQ(meter.port().GetDigOutput(0), 0);
+}
+
+TEST_F(Vibgauge, RaisesNoAlarmForWhatAnotherProgramMakesOfARecordAndKeepsItsThresholds) {
+  constexpr float kThreshold = 0.5;
+  rig_.Rewrite(Modules(0.1));
+  const HostedProgram doubler("chanmath");
+  RunningDialog<MainDialog> meter;
+  meter.Edit([channel = Client().WaitForChannel("А+ Sensor 1")](Settings& s) {
+    s.channel = channel;
+    s.band = 2;
+  });
+  meter.Edit([](Settings& s) {
+    s.threshold_control = s.dry_contact = s.digital_output = 1;
+    s.thresholds = {kThreshold, 1e9, 1e9};
+    s.hold_seconds = 100;
+  });
+  const Lamp& lamp = Control<Lamp>(meter, "acceleration_lamp");
+  const auto is_on_guard = [&] {
+    return lamp.state() == Verdict::kBelow && Control<QGroupBox>(meter, "thresholds").title() == "Пороги защиты";
+  };
+  ASSERT_TRUE(WaitFor([&] { return is_on_guard() && meter.port().GetDigOutEnable(0) == 1; }));
+  LaggingRecord record(meter.port(), "Tone1\nCONVERT g\nMAXLEVEL 0.1");
+  ASSERT_TRUE(WaitFor([&] { return meter.windowTitle().endsWith(" - А+ Tone1"); })) << qPrintable(meter.windowTitle());
+  EXPECT_EQ(Control<QGroupBox>(meter, "thresholds").title(), "Пороги защиты не действуют: воспроизводится запись");
+  EXPECT_TRUE(record.PlayToEnd());
+  EXPECT_TRUE(WaitFor([&] { return lamp.state() == Verdict::kExceeded; }));
+  meter.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  EXPECT_TRUE(WaitFor(is_on_guard));
+  EXPECT_EQ(meter.port().GetDigOutput(0), 0);
+  EXPECT_EQ(meter.settings().thresholds[kAcceleration], kThreshold);
 }
 
 TEST_F(Vibgauge, IsAfterARecordWhereItsFileSaysAlsoWhenAnotherChannelStandsThereInTheRecord) {

@@ -186,10 +186,12 @@ TEST(VibSettings, ThresholdsAndPublishedRangesFollowTheChannel) {
   Validate(settings, {kChannels});
   EXPECT_FLOAT_EQ(settings.thresholds[kDisplacement], kDisplacementLimit);
 
-  const frame::ChannelList record({{.unit = "g", .rate_hz = 25'000, .max_level = 1, .from_record = true}});
-  settings.channel = 0;
-  Validate(settings, {record});
-  EXPECT_EQ(settings.thresholds[kAcceleration], 10) << "a record leaves them as they are";
+  const frame::ChannelList record({{.unit = "g", .rate_hz = 25'000, .max_level = 1, .from_record = true},
+                                   {.unit = "g", .rate_hz = 25'000, .max_level = 1, .is_result = true}});
+  for (settings.channel = 0; settings.channel < record.Count(); ++settings.channel) {
+    Validate(settings, {record});
+    EXPECT_EQ(settings.thresholds[kAcceleration], 10) << "a record leaves them as they are, and so does its result";
+  }
 
   const frame::ResultKind velocity = DescribeOutputs(kChannels[2], kBands[0])[kVelocity];
   EXPECT_EQ(velocity.title, "Скорость");
