@@ -25,7 +25,7 @@ bool HasInput(const ChannelList& list, int place) {
 
 }  // namespace
 
-ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields) {
+ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields, bool is_hosted) : is_hosted_(is_hosted) {
   for (const ChannelFields& field : fields) {
     for (int i = 0; i < field.count; ++i) {
       const auto offset_of = [&](std::size_t first) {
@@ -60,8 +60,9 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     std::int32_t index = has_index ? Read(settings, choice.index_offset) : choice.index;
     const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.written_id;
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
-    // A block from outside may choose the very channel that stands in.
-    const bool is_known = is_edit ? id == choice.meant.id || id == choice.written_id : id == choice.StoredId();
+    // A block from outside may choose the very channel that stands in, and so may a host that has named another one.
+    const bool is_meant = id == choice.meant.id && choice.awaited_place < 0;
+    const bool is_known = is_edit ? is_meant || id == choice.written_id : id == choice.StoredId();
     // What goes out to the panel names live places, and so does what comes back.
     const bool is_from_panel = source == SettingsSource::kPanel;
     const int known_index = is_from_panel && !choice.is_in_place ? choice.place : IndexIn(choice, shown);
@@ -74,6 +75,8 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
       continue;
     }
     choice.is_unasked = false;
+    const bool is_early = is_hosted_ && source == SettingsSource::kProgram && index >= shown.Count();
+    if (!shown.IsRecord()) choice.awaited_place = is_early ? index : -1;
     // The present view is that of a channel that has not been seen yet.
     if (source == SettingsSource::kProgram && !choice.scale) choice.scale.emplace();
     // Files of earlier versions may hold 0, which is also a record's first channel.
@@ -117,6 +120,12 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
     if (choice.is_unasked && HasInput(present, choice.place)) {
       choice.meant = choice.in_use = {};
       choice.is_unasked = false;
+    }
+    const ChannelInfo& awaited = present[choice.awaited_place];
+    if (!present.IsRecord() && !awaited.is_away && !awaited.own && !awaited.is_demonstration) {
+      choice.meant = awaited.Ref();
+      choice.is_unasked = false;
+      choice.awaited_place = -1;
     }
     const int index = IndexIn(choice, present);
     const ChannelInfo& measured = present[index];

@@ -19,7 +19,8 @@ namespace qelora::frame {
 /// another program's result, is nobody's choice.
 class ChosenChannels {
  public:
-  explicit ChosenChannels(std::span<const ChannelFields> fields);
+  /// A unit host may name a channel by its place before its module is there. It is measured as soon as it comes.
+  explicit ChosenChannels(std::span<const ChannelFields> fields, bool is_hosted = false);
 
   bool IsEmpty() const { return choices_.empty(); }
   /// Whether the block has no room for their identities. These are then kept by `Stored` and `Restore`.
@@ -76,6 +77,7 @@ class ChosenChannels {
     bool is_place_chosen = false;      ///< By the panel or a file, which named nothing else.
     bool is_unasked = false;           ///< `meant` is another program's result that was there before any module.
     ChannelInfo seen = {};             ///< `meant`, as it was last listed, if it has been.
+    std::int32_t awaited_place = -1;   ///< Named by the host, beyond the live list.
     bool is_in_place = true;           ///< `index` is that of `meant` in the live list.
     std::optional<std::int32_t> place_in_record = {};
     std::int32_t written_id = kUnknownChannelId;
@@ -91,6 +93,7 @@ class ChosenChannels {
   static int IndexIn(const Choice& choice, const ChannelList& list);
 
   std::vector<Choice> choices_;
+  bool is_hosted_;
 };
 
 }  // namespace qelora::frame

@@ -75,7 +75,8 @@ class Instrument : public CDialog_QEL {
   Shown ShownSettings() { return {.settings = CollectedSettings(), .channels = channels()}; }
 
  protected:
-  explicit Instrument(const ProgramInfo& info) : CDialog_QEL(info, sizeof(Settings)), chosen_(info.settings.channels) {}
+  explicit Instrument(const ProgramInfo& info)
+      : CDialog_QEL(info, sizeof(Settings)), chosen_(info.settings.channels, IsHosted()) {}
 
   const ChosenChannels& chosen() const { return chosen_; }
   /// Where to measure, for a block that has room for the channel's identity alone.

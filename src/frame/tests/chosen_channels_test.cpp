@@ -28,8 +28,8 @@ ChannelInfo PlayedFile(const char* name, std::int32_t place) {
 class ProgramOnAChannel {
  public:
   explicit ProgramOnAChannel(const ChannelList& list, ChoiceBlock start = {},
-                             SettingsSource source = SettingsSource::kDefaults)
-      : block(start) {
+                             SettingsSource source = SettingsSource::kDefaults, bool is_hosted = false)
+      : block(start), choice_(kFields, is_hosted) {
     Take(list, source);
     Place(list);
   }
@@ -43,6 +43,12 @@ class ProgramOnAChannel {
     block.index = index;
     Take(shown, SettingsSource::kProgram);
     return Place(present);
+  }
+
+  /// As a host does, and a user by a list of names.
+  QString Name(int index, const ChannelList& list) {
+    block.id = kUnknownChannelId;
+    return Pick(index, list, list);
   }
 
   QString TakeFromPanel(ChoiceBlock sent, const ChannelList& list) {
@@ -71,7 +77,7 @@ class ProgramOnAChannel {
     return list;
   }
 
-  ChosenChannels choice_{kFields};
+  ChosenChannels choice_;
 };
 
 const ChannelInfo kA = LiveInput("a", 10, 1), kB = LiveInput("b", 20, 3), kTwin = LiveInput("twin", 20, 2),
@@ -253,6 +259,41 @@ TEST(ChosenChannels, AreNoneOfTheDemonstrationWhenModulesCome) {
   }
   EXPECT_EQ(live[block.index].name, "c");
   EXPECT_EQ(block.id, kC.id);
+}
+
+TEST(ChosenChannels, OfAHostMayBeNamedByTheirPlacesBeforeTheyAreThere) {
+  ChannelInfo first = LiveInput("Demo 1", 0, 11), second = LiveInput("Demo 2", 1, 12);
+  first.is_demonstration = second.is_demonstration = true;
+  const ChannelList demonstration({first, second}), early({kA, kB}), live({kA, kB, kC});
+  const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), PlayedFile("third", 2)});
+  const auto hosted = [](const ChannelList& list) {
+    return ProgramOnAChannel(list, {}, SettingsSource::kDefaults, true);
+  };
+  for (const ChannelList& start : {demonstration, early}) {
+    ProgramOnAChannel program = hosted(start);
+    EXPECT_EQ(program.Name(2, start), start[1].name);
+    EXPECT_EQ(program.Pick(program.block.index, start, start), start[1].name) << "an edit of something else";
+    EXPECT_EQ(program.TakeFromPanel(program.Stored(), start), start[1].name);
+    EXPECT_EQ(program.Place(early), "b");
+    EXPECT_EQ(program.Place(record), "second") << "at its place";
+    EXPECT_EQ(program.Name(0, record), "first");
+    EXPECT_EQ(program.Place(live), "c");
+    EXPECT_EQ(program.Place(ChannelList({kC, kA, kB})), "c");
+
+    for (const int then : {0, 1}) {
+      ProgramOnAChannel turned = hosted(start);
+      turned.Name(2, start);
+      EXPECT_EQ(turned.Name(then, start), start[then].name);
+      EXPECT_EQ(turned.Place(live), live[then].name) << "the last one that it named";
+    }
+    ProgramOnAChannel users(start);
+    users.Name(2, start);
+    EXPECT_EQ(users.Place(live), "b") << "An oscilloscope proposes the next channel, also behind the last one.";
+  }
+  ProgramOnAChannel sent = hosted(early);
+  sent.Name(2, early);
+  EXPECT_EQ(sent.TakeFromPanel({0, kA.id}, early), "a");
+  EXPECT_EQ(sent.Place(live), "a");
 }
 
 TEST(AwaitedChannel, StaysTheModulesWhileTheDemonstrationStandsInForIt) {

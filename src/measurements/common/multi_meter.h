@@ -107,10 +107,16 @@ class MultiMeter : public frame::Instrument<Settings> {
       GiveChannel(records_[current_], channel);
       return this->RequestApply(this->settings());
     }
-    this->Edit([&](Settings& s) {
-      s.channel = channel;
-      if constexpr (requires { s.channel_id; }) s.channel_id = frame::kUnknownChannelId;
-    });
+    Settings wanted = this->CollectedSettings();
+    frame::ChosenChannels chosen = this->chosen();
+    wanted.channel = channel;
+    if constexpr (requires { wanted.channel_id; }) {
+      wanted.channel_id = frame::kUnknownChannelId;
+    } else {
+      // So that it is also a choice when that channel has only stood in for another one until now.
+      chosen.Restore({{channel, frame::kUnknownChannelId}});
+    }
+    this->RequestApply(wanted, this->channels(), chosen);
   }
 
   void ChooseAveraging(int code) {

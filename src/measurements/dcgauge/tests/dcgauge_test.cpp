@@ -381,6 +381,21 @@ TEST(DcgaugeChannel, IsTheModulesThatComeInARecordWhichWasOpenedOnTheDemonstrati
   }
 }
 
+TEST(DcgaugeChannel, IsTheOneThatItsHostNamedBeforeTheModulesWereThere) {
+  const Rig rig(std::vector<RigModule>{});
+  const RigModule first{.serial = 3, .inputs = {Dc(1), Dc(2)}}, second{.serial = 5, .inputs = {Dc(3), Dc(4)}};
+  std::deque<HostedProgram> meters;
+  for (int channel = 0; channel < 4; ++channel) meters.emplace_back("dcgauge").SetParam(0, channel);
+  for (HostedProgram& meter : meters) ASSERT_FALSE(meter.NextResult().empty());
+  const auto read = [&](std::initializer_list<int> millivolts) {
+    for (auto meter = meters.begin(); const int expected : millivolts) EXPECT_TRUE(meter++->WaitForValue(expected, 1));
+  };
+  rig.Rewrite(first);
+  read({1000, 2000, 2000, 2000});
+  rig.Rewrite({first, second});
+  read({1000, 2000, 3000, 4000});
+}
+
 TEST(DcgaugeChannel, IsTheModulesWhenTheyComeAfterTheDemonstration) {
   const Rig rig(std::vector<RigModule>{});
   const Client keeps_the_server;

@@ -301,6 +301,19 @@ TEST(VibgaugeGuard, WatchesTheChannelThatWasClickedHoweverTheListShiftsMeanwhile
   EXPECT_EQ(meter.windowTitle(), "Виброметр - Fourth");
 }
 
+TEST(VibgaugeGuard, IsOnTheChannelThatItsHostNamedLastBeforeTheModulesWereThere) {
+  const Rig rig(std::vector<RigModule>{});
+  HostedProgram first("vibgauge"), second("vibgauge");
+  first.SetParam(0, 2);
+  for (const int channel : {2, 1}) second.SetParam(0, channel);
+  for (HostedProgram* meter : {&first, &second}) meter->SetParam(7, 1);
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("Переходим на полосовой фильтр № 1") == 2; }));
+  rig.Rewrite({.inputs = {Sine(100, 1), Sine(100, 2), Sine(100, 3)},
+               .channels = {{"Pump", "g", 1}, {"Fan", "g", 1}, {"Mill", "g", 1}}});
+  EXPECT_TRUE(first.WaitForValue(3, 0.01));
+  EXPECT_TRUE(second.WaitForValue(2, 0.01));
+}
+
 TEST(VibgaugeGuard, TheLineIsClearedAlsoWhenTheServerIsLost) {
   const RigModule module{.inputs = {Sine(100, 1)}, .trace = ScratchPath("trace")};
   const Rig rig(module);
