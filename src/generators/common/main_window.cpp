@@ -201,7 +201,7 @@ void MainWindow::FindGenerator() {
     AddJournalEntry({text, kFaultColor, program_.clauses.no_analyser});
     if (is_any_there && !channel_dialog_) {
       // Only one of the shaker programs runs at a time.
-      AddJournalEntry({"Закройте эту программу и включите другой в \"Параметры контроля\" sweepshake"});
+      AddJournalEntry({"Закройте shockburst и выберите другой в \"Параметры контроля\" sweepshake"});
     }
   }
   SetUpGenerator();

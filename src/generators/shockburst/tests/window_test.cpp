@@ -90,7 +90,7 @@ TEST_F(BurstMainWindow, BesideABusyOutputItTellsWhereToChooseAnother) {
   ASSERT_EQ(other.ConnectDac(0), 0);
   seen_ = 0;
   window_.emplace();
-  EXPECT_THAT(News(), testing::Contains(testing::StartsWith("Закройте эту программу")));
+  EXPECT_THAT(News(), testing::Contains(testing::StartsWith("Закройте shockburst")));
 }
 
 TEST_F(BurstMainWindow, ASpectrumThatNeedsMoreThanTheShakerGivesRefusesTheStart) {
