@@ -124,7 +124,7 @@ void Poller::Poll(Reader& reader, const ReadGroup& group, const Groups& plan, co
   platform::SleepUnlessStopped(kPauseAfterRequest, stop);
   reader.Read(transfer);
   if (transfer.status == ModbusStatus::kPending) return;
-  unanswered_ = transfer.IsAnswered() ? 0 : unanswered_ + 1;
+  unanswered_ = reader.Unanswered();
   // An address that the slave lacks must not take its neighbour with it.
   const bool asks_singly = transfer.IsException() && group.Quantity() > 1;
   if (!asks_singly) return Publish(group, transfer, plan);

@@ -44,9 +44,11 @@ bool HoldsReply(QByteArrayView heard, int slave) {
 void Reader::Read(ModbusTransfer& transfer) {
   IgnoredRequest& ignored = ignored_[{transfer.function, transfer.start_register}];
   if (ignored.times >= kRequestsToIgnore && clock_.Now() < ignored.next) return;
-  if (AwaitSilence() && Exchange(transfer)) {
+  if (IsInStep(transfer) && Exchange(transfer)) {
     answered_ = clock_.Now();
     unanswered_ = 0;
+    has_tested_ = false;
+    slowest_in_pass_ = std::max(slowest_in_pass_, answered_ - asked_);
     // A slave that has this one again may have the others, too.
     if (std::exchange(ignored, {}).times >= kRequestsToIgnore) ignored_.clear();
     return;
@@ -87,11 +89,20 @@ bool Reader::Exchange(ModbusTransfer& transfer) {
   return Hear(patience - kShownSilence, holds_reply);
 }
 
-bool Reader::AwaitSilence() {
-  for (int replies = 0; is_disturbed_ && replies < kMostLateReplies; ++replies) {
-    is_disturbed_ = HearsReply(std::clamp(3 * SlowestReply(), kLeastSilence, kMostPatience));
-  }
+bool Reader::IsInStep(ModbusTransfer test) {
+  if (!is_disturbed_) return true;
+  if (!AwaitSilence(kLeastSilence) || !Exchange(test)) return false;
+  unanswered_ = 0;
+  // Else a slave that needs more rest after a reply would never hear the request after the test.
+  is_disturbed_ = !AwaitSilence(std::exchange(has_tested_, true) ? kLeastSilence : kLeastRest);
   return !is_disturbed_;
+}
+
+bool Reader::AwaitSilence(Duration least) {
+  for (int replies = 0; replies < kMostLateReplies; ++replies) {
+    if (!HearsReply(std::clamp(SlowestReply() * 3 / 2, least, kMostPatience))) return true;
+  }
+  return false;
 }
 
 bool Reader::HearsReply(Duration patience) {
@@ -113,7 +124,6 @@ bool Reader::Hear(Duration patience, HoldsReply holds_reply) {
   std::erase_if(slowest_replies_,
                 [&](const Reply& each) { return each.delay <= reply.delay || each.time < now - kMemory; });
   slowest_replies_.push_back(reply);
-  slowest_in_pass_ = std::max(slowest_in_pass_, reply.delay);
   return true;
 }
 

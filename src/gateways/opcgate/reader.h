@@ -10,7 +10,8 @@
 namespace qelora::opcgate {
 
 /// Reads a slave's registers and bits, one request at a time. A reply does not say what it is about, so after one that
-/// is missing, or that nobody has asked for, the line must have been silent before the next request.
+/// is missing, or that nobody has asked for, the next one is only a test: it may be late, and once the line is silent
+/// the request is repeated.
 class Reader {
  public:
   using Duration = platform::Clock::Duration;
@@ -32,6 +33,9 @@ class Reader {
   /// The pause after all have been read once.
   void Rest();
 
+  /// Requests in a row, tests included, to which no reply has come.
+  int Unanswered() const { return unanswered_; }
+
  private:
   using Time = platform::Clock::SteadyTime;
 
@@ -47,8 +51,10 @@ class Reader {
     Time next;
   };
 
+  /// Whether the next reply will be the next request's. After a disturbance it sends the test.
+  bool IsInStep(formats::ModbusTransfer test);
   /// False while replies keep coming.
-  bool AwaitSilence();
+  bool AwaitSilence(Duration least);
   /// Whether the slave has answered.
   bool Exchange(formats::ModbusTransfer& transfer);
   /// Whether a reply comes in time, whatever it is about.
@@ -63,9 +69,10 @@ class Reader {
   int slave_ = 0;  ///< Its address.
   Time asked_;
   Time answered_;
-  int unanswered_ = kRequestsToLoseSlave;  ///< In a row.
-  bool is_disturbed_ = false;              ///< Replies to earlier requests may still come.
-  std::deque<Reply> slowest_replies_;      ///< Each is slower than all that came after it.
+  int unanswered_ = kRequestsToLoseSlave;
+  bool is_disturbed_ = false;          ///< Replies to earlier requests may still come.
+  bool has_tested_ = false;            ///< Since the last reply that counted.
+  std::deque<Reply> slowest_replies_;  ///< Each is slower than all that came after it.
   Duration slowest_in_pass_ = {};
   std::map<std::pair<formats::ModbusFunction, int>, IgnoredRequest> ignored_;
   Time next_retry_;  ///< Of the last one of them.

@@ -26,6 +26,9 @@ struct Faults {
   int twice = 0;
   int least_ms = 1;
   int most_ms = 20;
+  int least_late_ms = 0;
+  int most_late_ms = 1400;
+  int deaf_ms = 0;  ///< After each reply.
 };
 
 /// A slave that answers in order, and the line to it. It ignores requests for registers that it lacks; the others hold
@@ -37,11 +40,12 @@ class UnreliableLine : public Reader::Line {
   void Send(const QByteArray& request) override {
     const char number = request.at(3);
     if (Happens(faults_.lost) || number >= kRegisters) return;
+    if (faults_.deaf_ms > 0 && clock_.Now() < last_ + 1ms * faults_.deaf_ms) return;
     QByteArray reply = QByteArray::fromHex("01030200") + number;
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
     if (Happens(faults_.damaged)) reply[2] = 0x42;
     last_ = std::max(last_, clock_.Now()) + Between(faults_.least_ms, faults_.most_ms);
-    if (Happens(faults_.late)) last_ += Between(0, 1400);
+    if (Happens(faults_.late)) last_ += Between(faults_.least_late_ms, faults_.most_late_ms);
     replies_.emplace(last_, reply);
     if (Happens(faults_.twice)) replies_.emplace(last_ + 50ms, reply);
     if (Happens(faults_.noisy)) replies_.emplace(last_ + 5ms, QByteArray::fromHex("01FF80FEFFC000FF"));
@@ -70,6 +74,7 @@ class UnreliableLine : public Reader::Line {
 struct Passes {
   int good_reads = 0;
   int false_reads = 0;
+  int reads_of_lost_slave = 0;
   int false_passes_in_a_row = 0;  ///< The most.
   Reader::Duration time = {};
 };
@@ -86,6 +91,7 @@ Passes ReadAll(const Faults& faults, int registers = kRegisters) {
     for (int number = 0; number < registers; ++number) {
       ModbusTransfer transfer{1, formats::ModbusFunction::kReadHoldingRegisters, number, 1};
       reader.Read(transfer);
+      passes.reads_of_lost_slave += reader.Unanswered() >= 3;
       if (transfer.status == ModbusStatus::kGood)
         ++(transfer.data[0] == number ? passes.good_reads : passes.false_reads);
     }
@@ -105,6 +111,7 @@ TEST(Reader, EachValueIsItsOwnHoweverSlowTheSlaveIsAndWhateverGetsLost) {
                {{.lost = 10}, 4900, 270s},
                {{.late = 10}, 4900, 500s},
                {{.damaged = 10}, 4900, 270s},
+               {{.deaf_ms = 300}, 1500, 120min},
                {{.least_ms = 800, .most_ms = 820}, 5000, 100min},
                {{.lost = 40, .least_ms = 800, .most_ms = 820}, 4750, 120min},
                {{.least_ms = 4600, .most_ms = 4700}, 5000, 10h},
@@ -116,6 +123,14 @@ TEST(Reader, EachValueIsItsOwnHoweverSlowTheSlaveIsAndWhateverGetsLost) {
     EXPECT_EQ(passes.false_reads, 0);
     EXPECT_GE(passes.good_reads, least_good);
     EXPECT_LE(passes.time, longest_time);
+  }
+}
+
+TEST(Reader, AReplyThatIsSecondsLateMisleadsNobody) {
+  for (const int ms : {1500, 1600, 1800, 2000, 5000, 12000}) {
+    const Passes passes = ReadAll({.late = 2, .least_ms = 30, .most_ms = 50, .least_late_ms = ms, .most_late_ms = ms});
+    EXPECT_EQ(passes.false_reads, 0) << ms;
+    EXPECT_GE(passes.good_reads, 4900) << ms;
   }
 }
 
@@ -171,6 +186,11 @@ TEST(Reader, AReplyThatComesTwiceMisleadsForOnePassAtMost) {
     EXPECT_GE(passes.good_reads, 4900) << ms;
     EXPECT_LE(passes.false_passes_in_a_row, 1) << ms;
   }
+}
+
+TEST(Reader, ALineThatLosesRepliesIsNotTakenForADeadSlave) {
+  // Where a fifth is lost, three in a row are 40 times in 5000.
+  EXPECT_LE(ReadAll({.lost = 200}).reads_of_lost_slave, 80);
 }
 
 TEST(Reader, RegistersThatTheSlaveIgnoresHardlySlowTheOthers) {
