@@ -109,7 +109,7 @@ std::optional<Cycles> CountFewCycles(std::span<const float> block, const Thresho
 bool MayGoOn(std::span<const float> block, const Thresholds& thresholds, int repeats, double cycles_per_sample) {
   // Of blocks with 1.05 periods every tenth has two edges of a kind, and noise may hide them once.
   constexpr int kMostRepeats = 20;
-  constexpr double kLongestPeriod = 1.25;  // In periods of the reading, which is late when a shaft slows down.
+  constexpr double kLongestPeriod = 1.5;  // In periods of the reading, which is late when a shaft slows down.
   if (block.empty() || repeats > kMostRepeats) return false;
   Comparator comparator = StartingWith(block, thresholds);
   const auto rise = std::ranges::find_if(block, [&](float x) { return comparator.Take(x) == Edge::kRising; });

@@ -58,18 +58,23 @@ TEST(Frequency, FollowsASlowSignalUnderNoiseAndEndsWithIt) {
 
 TEST(Frequency, DoesNotDropOutWhileAShaftSlowsDown) {
   constexpr int kRateHz = 1000;
-  constexpr int kSlowing = 10 * kRateHz;
-  for (double start = 0; start < 1; start += 0.05) {
-    std::vector<float> pulses(kSlowing + kRateHz);
-    double turns = start;
-    for (int i = 0; i < std::ssize(pulses); ++i) {
-      pulses[i] = turns - std::floor(turns) < 0.05;
-      turns += std::lerp(20, 3.6, std::min(1.0, double(i) / kSlowing)) / kRateHz;
-    }
-    Reading reading = kUnknown;
-    for (int block = 0; block + 300 <= std::ssize(pulses); block += 100) {
-      reading = MeasureFrequency(std::span(pulses).subspan(block, 300), kRateHz, 10, 0.001f, reading);
-      ASSERT_GT(reading.frequency_hz, 3.5) << block << " ms, from " << start;
+  const struct {
+    double from_hz, to_hz;
+    int seconds, length, step;
+  } cases[] = {{20, 3.6, 10, 300, 100}, {5, 0.55, 60, 2000, 1000}};
+  for (const auto& [from_hz, to_hz, seconds, length, step] : cases) {
+    for (double start = 0; start < 1; start += 0.05) {
+      std::vector<float> pulses((seconds + 10 * step / kRateHz) * kRateHz);
+      double turns = start;
+      for (int i = 0; i < std::ssize(pulses); ++i) {
+        pulses[i] = turns - std::floor(turns) < 0.05;
+        turns += std::lerp(from_hz, to_hz, std::min(1.0, double(i) / (seconds * kRateHz))) / kRateHz;
+      }
+      Reading reading = kUnknown;
+      for (int block = 0; block + length <= std::ssize(pulses); block += step) {
+        reading = MeasureFrequency(std::span(pulses).subspan(block, length), kRateHz, 10, 0.001f, reading);
+        ASSERT_GT(reading.frequency_hz, 0.97 * to_hz) << block << " ms, from " << start;
+      }
     }
   }
 }
