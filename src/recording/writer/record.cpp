@@ -53,6 +53,12 @@ Record::Record(dataport::CDataportCtrl& port, SampleWriter& disk, const QString&
                const std::vector<Channel>& channels, TimeSpan span, Warn warn)
     : port_(port), disk_(disk), folder_(folder), span_(span), warn_(std::move(warn)), buffer_(kLongestPiece) {
   std::vector<Found> found = FindAgain(channels);
+  // Such a channel would only hold up the end of the others. When there are no others, the record waits for it.
+  const auto is_long_cut_off = [&](const Found& one) {
+    const double begin_s = span.begin_s - one.channel.lag_s;
+    return one.channel.is_cut_off && begin_s - port.CurrentTime(one.channel.index) > kMostLagSeconds;
+  };
+  if (!std::ranges::all_of(found, is_long_cut_off)) std::erase_if(found, is_long_cut_off);
   if (found.empty()) return;
 
   std::vector<Channel> present;

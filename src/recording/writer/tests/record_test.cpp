@@ -142,6 +142,19 @@ TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«silent»")));
 }
 
+TEST_F(Records, AChannelWhoseLineBrokeLongBeforeHoldsUpNoRecordOfOthers) {
+  test::Publisher lost("lost", 100), living("living", 100);
+  Publish(lost, "lost", 0, 100);
+  Publish(living, "living", 0, 100);
+  lost.SetStatus(0, dataport::ChannelKind::kCutOff);
+  const auto count_files = [&](const QStringList& names, double begin_s) {
+    return Make(names, {begin_s, begin_s + 1}).Files().size() / 2;
+  };
+  EXPECT_EQ(count_files({"lost", "living"}, 80), 2) << "it may soon be back";
+  EXPECT_EQ(count_files({"lost", "living"}, 100), 1);
+  EXPECT_EQ(count_files({"lost"}, 100), 1) << "nothing else is there to be recorded";
+}
+
 TEST_F(Records, ATwinThatCameUnseenIsNotRecordedForAChannelThatHasLeft) {
   auto chosen = std::make_unique<test::Publisher>("chosen", 100);
   chosen->SetID(0, 77);
