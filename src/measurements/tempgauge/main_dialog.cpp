@@ -74,8 +74,8 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
   const bool is_direct = HasCurrentSource(port(), settings().measured);
   circuit_ = {is_direct ? Excitation::kDirect : Excitation::kAlternating, kSensors[settings().sensor],
               settings().offset_deg};
-  // Another input has another sensor. What the server alone puts in its place gives way to it again.
-  const bool is_choice = IsInitialised() && source != frame::SettingsSource::kServer;
+  // Another input has another sensor. What the server alone puts in its place gives way to it again, as a record does.
+  const bool is_choice = IsInitialised() && source != frame::SettingsSource::kServer && !channels().IsRecord();
   if (is_choice && settings().measured_id != previous.measured_id) engine_.kind() = {};
   published_.DescribeAsResultOf(measured, {.title = "Темп.", .unit = kDegrees, .max_level = 200, .min_level = 0.01f});
   MeasureBy(PlanFor(settings(), measured.rate_hz), source);

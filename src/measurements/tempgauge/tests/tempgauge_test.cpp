@@ -9,6 +9,7 @@
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
@@ -186,6 +187,14 @@ TEST(TempgaugeAlone, KeepsTheKindOfAColdSensorOverPausesAndRestarts) {
   }
   RunningDialog<MainDialog> meter;
   EXPECT_TRUE(read(meter, -61.5));
+  {
+    const LaggingRecord record(meter.port());
+    ASSERT_TRUE(WaitFor([&] { return meter.channels().IsRecord(); }));
+    Choose(Control<QComboBox>(meter, "measured"), 1);
+    meter.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    ASSERT_TRUE(WaitFor([&] { return !meter.channels().IsRecord(); }));
+  }
+  EXPECT_TRUE(read(meter, -61.5)) << "another channel was chosen in a record";
   rig.Rewrite(SensorOf(53.9));
   EXPECT_TRUE(read(meter, 20.3)) << "another sensor, of 50 Ω";
   rig.Rewrite(SensorOf(53.9, 0.001));
