@@ -17,6 +17,8 @@ constexpr Reader::Duration kMostPatience = 5s;
 constexpr Reader::Duration kShownSilence = 2500ms;
 constexpr Reader::Duration kLeastSilence = 1s;
 constexpr Reader::Duration kLeastRest = 100ms;
+/// So soon after a test even a late reply does no harm: by the next one nothing is awaited any more.
+constexpr Reader::Duration kQuickReply = 300ms;
 /// For how long a slow reply shows how slow the slave may be.
 constexpr auto kMemory = 1min;
 constexpr int kRequestsToIgnore = 3;
@@ -47,7 +49,7 @@ void Reader::Read(ModbusTransfer& transfer) {
   if (IsInStep(transfer) && Exchange(transfer)) {
     answered_ = clock_.Now();
     unanswered_ = 0;
-    has_tested_ = false;
+    tests_ = 0;
     slowest_in_pass_ = std::max(slowest_in_pass_, answered_ - asked_);
     // A slave that has this one again may have the others, too.
     if (std::exchange(ignored, {}).times >= kRequestsToIgnore) ignored_.clear();
@@ -91,10 +93,15 @@ bool Reader::Exchange(ModbusTransfer& transfer) {
 
 bool Reader::IsInStep(ModbusTransfer test) {
   if (!is_disturbed_) return true;
-  if (!AwaitSilence(kLeastSilence) || !Exchange(test)) return false;
+  const Duration usual = std::max(SlowestReply(), kQuickReply);
+  // Else a slave that has become slow, and ignores requests while it is busy, would be asked too early for ever.
+  if (!AwaitSilence(tests_ < kRequestsToLoseSlave ? kLeastSilence : kMostPatience) || !Exchange(test)) return false;
   unanswered_ = 0;
+  // Then the test's own reply is still to come.
+  const bool is_late = clock_.Now() - asked_ > usual;
   // Else a slave that needs more rest after a reply would never hear the request after the test.
-  is_disturbed_ = !AwaitSilence(std::exchange(has_tested_, true) ? kLeastSilence : kLeastRest);
+  is_disturbed_ = !AwaitSilence(is_late ? kMostPatience : tests_ > 0 ? kLeastSilence : kLeastRest);
+  ++tests_;
   return !is_disturbed_;
 }
 

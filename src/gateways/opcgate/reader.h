@@ -71,7 +71,7 @@ class Reader {
   Time answered_;
   int unanswered_ = kRequestsToLoseSlave;
   bool is_disturbed_ = false;          ///< Replies to earlier requests may still come.
-  bool has_tested_ = false;            ///< Since the last reply that counted.
+  int tests_ = 0;                      ///< Answered ones, since the last reply that counted.
   std::deque<Reply> slowest_replies_;  ///< Each is slower than all that came after it.
   Duration slowest_in_pass_ = {};
   std::map<std::pair<formats::ModbusFunction, int>, IgnoredRequest> ignored_;

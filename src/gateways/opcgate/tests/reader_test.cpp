@@ -28,7 +28,8 @@ struct Faults {
   int most_ms = 20;
   int least_late_ms = 0;
   int most_late_ms = 1400;
-  int deaf_ms = 0;  ///< After each reply.
+  int deaf_ms = -1;  ///< After each reply, and while it prepares one. Below 0 it is never deaf.
+  int slow_ms = 0;   ///< From the hundredth request on.
 };
 
 /// A slave that answers in order, and the line to it. It ignores requests for registers that it lacks; the others hold
@@ -40,11 +41,12 @@ class UnreliableLine : public Reader::Line {
   void Send(const QByteArray& request) override {
     const char number = request.at(3);
     if (Happens(faults_.lost) || number >= kRegisters) return;
-    if (faults_.deaf_ms > 0 && clock_.Now() < last_ + 1ms * faults_.deaf_ms) return;
+    if (faults_.deaf_ms >= 0 && clock_.Now() < last_ + 1ms * faults_.deaf_ms) return;
     QByteArray reply = QByteArray::fromHex("01030200") + number;
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
     if (Happens(faults_.damaged)) reply[2] = 0x42;
     last_ = std::max(last_, clock_.Now()) + Between(faults_.least_ms, faults_.most_ms);
+    if (++answers_ > 100) last_ += 1ms * faults_.slow_ms;
     if (Happens(faults_.late)) last_ += Between(faults_.least_late_ms, faults_.most_late_ms);
     replies_.emplace(last_, reply);
     if (Happens(faults_.twice)) replies_.emplace(last_ + 50ms, reply);
@@ -67,6 +69,7 @@ class UnreliableLine : public Reader::Line {
   test::FakeClock& clock_;
   const Faults faults_;
   std::mt19937 random_{1};
+  int answers_ = 0;
   platform::Clock::SteadyTime last_;
   std::multimap<platform::Clock::SteadyTime, QByteArray> replies_;
 };
@@ -131,6 +134,18 @@ TEST(Reader, AReplyThatIsSecondsLateMisleadsNobody) {
     const Passes passes = ReadAll({.late = 2, .least_ms = 30, .most_ms = 50, .least_late_ms = ms, .most_late_ms = ms});
     EXPECT_EQ(passes.false_reads, 0) << ms;
     EXPECT_GE(passes.good_reads, 4900) << ms;
+  }
+}
+
+TEST(Reader, ASlaveThatBecomesSlowGoesOnWithItsOwnValues) {
+  for (const int ms : {1000, 1700, 2200, 2500, 3000, 3300, 4500}) {
+    for (const int deaf_ms : {-1, 0}) {
+      for (const int registers : {1, kRegisters}) {
+        const Passes passes = ReadAll({.deaf_ms = deaf_ms, .slow_ms = ms}, registers);
+        EXPECT_EQ(passes.false_reads, 0) << ms << " ms, deaf for " << deaf_ms;
+        EXPECT_GE(passes.good_reads, 990 * registers) << ms << " ms, deaf for " << deaf_ms;
+      }
+    }
   }
 }
 
