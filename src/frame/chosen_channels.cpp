@@ -17,10 +17,14 @@ void Write(std::span<std::byte> settings, std::size_t offset, std::int32_t value
   std::memcpy(&settings[offset], &value, sizeof value);
 }
 
-/// Whether whoever has chosen no channel gets one that no program makes.
+/// Whether no program makes it.
+bool IsInput(const ChannelInfo& channel) {
+  return !channel.own && !channel.is_result && !channel.is_away;
+}
+
+/// Whether whoever has chosen no channel gets an input.
 bool HasInput(const ChannelList& list, int place) {
-  const ChannelInfo& input = list[list.StandIn(place)];
-  return !input.own && !input.is_result && !input.is_away;
+  return IsInput(list[list.StandIn(place)]);
 }
 
 }  // namespace
@@ -122,7 +126,8 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
       choice.is_unasked = false;
     }
     const ChannelInfo& awaited = present[choice.awaited_place];
-    if (!present.IsRecord() && !awaited.is_away && !awaited.own && !awaited.is_demonstration) {
+    // Results only stand there until the next module comes.
+    if (!present.IsRecord() && IsInput(awaited) && !awaited.is_demonstration) {
       choice.meant = awaited.Ref();
       choice.is_unasked = false;
       choice.awaited_place = -1;

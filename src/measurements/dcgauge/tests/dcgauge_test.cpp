@@ -392,6 +392,7 @@ TEST(DcgaugeChannel, IsTheOneThatItsHostNamedBeforeTheModulesWereThere) {
   };
   rig.Rewrite(first);
   read({1000, 2000, 2000, 2000});
+  const Publisher stands_there_meanwhile("Result", 1000);
   rig.Rewrite({first, second});
   read({1000, 2000, 3000, 4000});
 }
