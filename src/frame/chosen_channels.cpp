@@ -64,8 +64,8 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
     std::int32_t index = has_index ? Read(settings, choice.index_offset) : choice.index;
     const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.written_id;
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
-    // A block from outside may choose the very channel that stands in, and so may a host that has named another one.
-    const bool is_meant = id == choice.meant.id && choice.awaited_place < 0;
+    // A block from outside may choose the very channel that stands in, and so may a host.
+    const bool is_meant = id == choice.meant.id && !(is_hosted_ && id == kUnknownChannelId);
     const bool is_known = is_edit ? is_meant || id == choice.written_id : id == choice.StoredId();
     // What goes out to the panel names live places, and so does what comes back.
     const bool is_from_panel = source == SettingsSource::kPanel;
@@ -79,8 +79,11 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
       continue;
     }
     choice.is_unasked = false;
-    const bool is_early = is_hosted_ && source == SettingsSource::kProgram && index >= shown.Count();
-    if (!shown.IsRecord()) choice.awaited_place = is_early ? index : -1;
+    std::int32_t listed = index;
+    shown.Resolve(listed);
+    const bool is_early = listed != index || shown[index].is_demonstration;
+    const bool is_from_host = is_hosted_ && source == SettingsSource::kProgram;
+    if (!shown.IsRecord()) choice.awaited_place = is_from_host && is_early ? index : -1;
     // The present view is that of a channel that has not been seen yet.
     if (source == SettingsSource::kProgram && !choice.scale) choice.scale.emplace();
     // Files of earlier versions may hold 0, which is also a record's first channel.

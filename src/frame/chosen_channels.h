@@ -77,7 +77,7 @@ class ChosenChannels {
     bool is_place_chosen = false;      ///< By the panel or a file, which named nothing else.
     bool is_unasked = false;           ///< `meant` is another program's result that was there before any module.
     ChannelInfo seen = {};             ///< `meant`, as it was last listed, if it has been.
-    std::int32_t awaited_place = -1;   ///< Named by the host, beyond the live list.
+    std::int32_t awaited_place = -1;   ///< Named by the host, which has seen no input there.
     bool is_in_place = true;           ///< `index` is that of `meant` in the live list.
     std::optional<std::int32_t> place_in_record = {};
     std::int32_t written_id = kUnknownChannelId;

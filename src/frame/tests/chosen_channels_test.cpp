@@ -265,11 +265,12 @@ TEST(ChosenChannels, OfAHostMayBeNamedByTheirPlacesBeforeTheyAreThere) {
   ChannelInfo first = LiveInput("Demo 1", 0, 11), second = LiveInput("Demo 2", 1, 12);
   first.is_demonstration = second.is_demonstration = true;
   const ChannelList demonstration({first, second}), early({kA, kB}), live({kA, kB, kC});
+  const ChannelList publishing({kA, kB, ResultOf("own", 41, 6, true)});
   const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), PlayedFile("third", 2)});
   const auto hosted = [](const ChannelList& list) {
     return ProgramOnAChannel(list, {}, SettingsSource::kDefaults, true);
   };
-  for (const ChannelList& start : {demonstration, early}) {
+  for (const ChannelList& start : {demonstration, early, publishing}) {
     ProgramOnAChannel program = hosted(start);
     EXPECT_EQ(program.Name(2, start), start[1].name);
     EXPECT_EQ(program.Pick(program.block.index, start, start), start[1].name) << "an edit of something else";

@@ -383,7 +383,7 @@ TEST(DcgaugeChannel, IsTheModulesThatComeInARecordWhichWasOpenedOnTheDemonstrati
 
 TEST(DcgaugeChannel, IsTheOneThatItsHostNamedBeforeTheModulesWereThere) {
   const Rig rig(std::vector<RigModule>{});
-  const RigModule first{.serial = 3, .inputs = {Dc(1), Dc(2)}}, second{.serial = 5, .inputs = {Dc(3), Dc(4)}};
+  const RigModule first{.serial = 3, .inputs = {Dc(1)}}, second{.serial = 5, .inputs = {Dc(2), Dc(3), Dc(4)}};
   std::deque<HostedProgram> meters;
   for (int channel = 0; channel < 4; ++channel) meters.emplace_back("dcgauge").SetParam(0, channel);
   for (HostedProgram& meter : meters) ASSERT_FALSE(meter.NextResult().empty());
@@ -391,7 +391,7 @@ TEST(DcgaugeChannel, IsTheOneThatItsHostNamedBeforeTheModulesWereThere) {
     for (auto meter = meters.begin(); const int expected : millivolts) EXPECT_TRUE(meter++->WaitForValue(expected, 1));
   };
   rig.Rewrite(first);
-  read({1000, 2000, 2000, 2000});
+  read({1000, 1000, 1000, 1000});
   const Publisher stands_there_meanwhile("Result", 1000);
   rig.Rewrite({first, second});
   read({1000, 2000, 3000, 4000});
