@@ -173,6 +173,7 @@ void ChosenChannels::KeepIn(ChannelList& present) const {
 bool ChosenChannels::AreThere(const ChannelList& present) const {
   if (choices_.empty()) return true;
   return !present.IsRecord() && std::ranges::all_of(choices_, [&](const Choice& choice) {
+    if (choice.awaited_place >= 0) return false;
     const bool is_asked = choice.is_place_chosen || (choice.meant.id != kUnknownChannelId && !choice.is_unasked);
     return is_asked ? choice.meant.id == kUnknownChannelId || present.Locate(choice.meant)
                     : HasInput(present, choice.place) && !present[0].is_demonstration;

@@ -306,12 +306,18 @@ TEST(VibgaugeGuard, IsOnTheChannelThatItsHostNamedLastBeforeTheModulesWereThere)
   HostedProgram first("vibgauge"), second("vibgauge");
   first.SetParam(0, 2);
   for (const int channel : {2, 1}) second.SetParam(0, channel);
+  first.SetParam(3, 50);
   for (HostedProgram* meter : {&first, &second}) meter->SetParam(7, 1);
   ASSERT_TRUE(WaitFor([] { return CountInJournal("Переходим на полосовой фильтр № 1") == 2; }));
-  rig.Rewrite({.inputs = {Sine(100, 1), Sine(100, 2), Sine(100, 3)},
-               .channels = {{"Pump", "g", 1}, {"Fan", "g", 1}, {"Mill", "g", 1}}});
-  EXPECT_TRUE(first.WaitForValue(3, 0.01));
-  EXPECT_TRUE(second.WaitForValue(2, 0.01));
+  const RigModule pump{.serial = 3, .inputs = {Sine(100, 1)}, .channels = {{"Pump", "g", 1}}};
+  rig.Rewrite(pump);
+  for (HostedProgram* meter : {&first, &second}) EXPECT_TRUE(meter->WaitForValue(1, 0.01));
+  rig.Rewrite(
+      {pump,
+       {.serial = 5, .inputs = {Sine(100, 2), Sine(100, 3)}, .channels = {{"Fan", "g", 0.1}, {"Mill", "g", 0.1}}}});
+  EXPECT_TRUE(first.WaitForValue(30, 0.1));
+  EXPECT_TRUE(second.WaitForValue(20, 0.1));
+  EXPECT_EQ(CountInJournal("Новое значение порога по ускорению = 50"), 2) << "The pump's range was no more than 10 g.";
 }
 
 TEST(VibgaugeGuard, TheLineIsClearedAlsoWhenTheServerIsLost) {
