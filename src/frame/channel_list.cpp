@@ -42,6 +42,7 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
                           .is_demonstration = is_demonstration && port.Kind(i) == dataport::ChannelKind::kAdc,
                           .from_record = port.IsPlayed(i),
                           .is_result = port.Kind(i) == dataport::ChannelKind::kVirtual,
+                          .is_echo = port.Kind(i) == dataport::ChannelKind::kDac,
                           .is_pulse = port.Kind(i) == dataport::ChannelKind::kPulse,
                           .is_away = port.IsAway(i),
                           .is_valueless = port.IsValueless(i)});

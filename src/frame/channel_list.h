@@ -54,6 +54,7 @@ struct ChannelInfo {
   bool is_demonstration = false;  ///< The server's, which stands in for modules that are still to come.
   bool from_record = false;       ///< Of the record that is being played, where it is known by its place alone.
   bool is_result = false;         ///< Made by a program, this one or another.
+  bool is_echo = false;           ///< Of an output, listed while a program plays there.
   bool is_pulse = false;          ///< It has records in place of a continuous signal.
   bool is_away = false;           ///< Its module is gone, or the input is switched off: it gives no signal.
   bool is_valueless = false;      ///< See `CDataportCtrl::IsValueless`.

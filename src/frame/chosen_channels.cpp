@@ -129,8 +129,8 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
       choice.is_unasked = false;
     }
     const ChannelInfo& awaited = present[choice.awaited_place];
-    // Results only stand there until the next module comes.
-    if (!present.IsRecord() && IsInput(awaited) && !awaited.is_demonstration) {
+    // Results and echoes only stand there until the next module comes.
+    if (!present.IsRecord() && IsInput(awaited) && !awaited.is_echo && !awaited.is_demonstration) {
       choice.meant = awaited.Ref();
       choice.is_unasked = false;
       choice.awaited_place = -1;

@@ -383,7 +383,8 @@ TEST(DcgaugeChannel, IsTheModulesThatComeInARecordWhichWasOpenedOnTheDemonstrati
 
 TEST(DcgaugeChannel, IsTheOneThatItsHostNamedBeforeTheModulesWereThere) {
   const Rig rig(std::vector<RigModule>{});
-  const RigModule first{.serial = 3, .inputs = {Dc(1)}}, second{.serial = 5, .inputs = {Dc(2), Dc(3), Dc(4)}};
+  const RigModule first{.serial = 3, .inputs = {Dc(1)}, .dac_outputs = 1};
+  const RigModule second{.serial = 5, .inputs = {Dc(2), Dc(3), Dc(4)}};
   std::deque<HostedProgram> meters;
   for (int channel = 0; channel < 4; ++channel) meters.emplace_back("dcgauge").SetParam(0, channel);
   for (HostedProgram& meter : meters) ASSERT_FALSE(meter.NextResult().empty());
@@ -393,6 +394,9 @@ TEST(DcgaugeChannel, IsTheOneThatItsHostNamedBeforeTheModulesWereThere) {
   rig.Rewrite(first);
   read({1000, 1000, 1000, 1000});
   const Publisher stands_there_meanwhile("Result", 1000);
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  Client().WaitForChannel("Генератор 1");
   rig.Rewrite({first, second});
   read({1000, 2000, 3000, 4000});
 }
