@@ -79,11 +79,12 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
       continue;
     }
     choice.is_unasked = false;
-    std::int32_t listed = index;
-    shown.Resolve(listed);
-    const bool is_early = listed != index || shown[index].is_demonstration;
-    const bool is_from_host = is_hosted_ && source == SettingsSource::kProgram;
-    if (!shown.IsRecord()) choice.awaited_place = is_from_host && is_early ? index : -1;
+    if (is_hosted_ && !shown.IsRecord()) {
+      std::int32_t listed = index;
+      shown.Resolve(listed);
+      const bool is_early = listed != index || shown[index].is_demonstration;
+      choice.awaited_place = is_early && source == SettingsSource::kProgram ? index : -1;
+    }
     // The present view is that of a channel that has not been seen yet.
     if (source == SettingsSource::kProgram && !choice.scale) choice.scale.emplace();
     // Files of earlier versions may hold 0, which is also a record's first channel.

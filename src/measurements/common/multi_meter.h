@@ -108,14 +108,11 @@ class MultiMeter : public frame::Instrument<Settings> {
       return this->RequestApply(this->settings());
     }
     Settings wanted = this->CollectedSettings();
-    frame::ChosenChannels chosen = this->chosen();
     wanted.channel = channel;
-    if constexpr (requires { wanted.channel_id; }) {
-      wanted.channel_id = frame::kUnknownChannelId;
-    } else {
-      // So that it is also a choice when that channel has only stood in for another one until now.
-      chosen.Restore({{channel, frame::kUnknownChannelId}});
-    }
+    if constexpr (requires { wanted.channel_id; }) wanted.channel_id = frame::kUnknownChannelId;
+    // A block without identities also chooses a channel that has only stood in for another one until now.
+    frame::ChosenChannels chosen = this->chosen();
+    chosen.Restore({{channel, frame::kUnknownChannelId}});
     this->RequestApply(wanted, this->channels(), chosen);
   }
 
