@@ -97,10 +97,11 @@ bool Reader::IsInStep(ModbusTransfer test) {
   // Else a slave that has become slow, and ignores requests while it is busy, would be asked too early for ever.
   if (!AwaitSilence(tests_ < kRequestsToLoseSlave ? kLeastSilence : kMostPatience) || !Exchange(test)) return false;
   unanswered_ = 0;
-  // Then the test's own reply is still to come.
+  // After a late reply the test's own is still to come.
   const bool is_late = clock_.Now() - asked_ > usual;
+  const bool is_silent = is_late && !HearsReply(kMostPatience);
   // Else a slave that needs more rest after a reply would never hear the request after the test.
-  is_disturbed_ = !AwaitSilence(is_late ? kMostPatience : tests_ > 0 ? kLeastSilence : kLeastRest);
+  is_disturbed_ = !is_silent && !AwaitSilence(tests_ > 0 ? kLeastSilence : kLeastRest);
   ++tests_;
   return !is_disturbed_;
 }

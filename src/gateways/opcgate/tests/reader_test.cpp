@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <limits>
 #include <random>
 
 #include "formats/crc16.h"
@@ -30,6 +31,7 @@ struct Faults {
   int most_late_ms = 1400;
   int deaf_ms = -1;  ///< After each reply, and while it prepares one. Below 0 it is never deaf.
   int slow_ms = 0;   ///< From the hundredth request on.
+  int slow_replies = std::numeric_limits<int>::max();
 };
 
 /// A slave that answers in order, and the line to it. It ignores requests for registers that it lacks; the others hold
@@ -46,7 +48,7 @@ class UnreliableLine : public Reader::Line {
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
     if (Happens(faults_.damaged)) reply[2] = 0x42;
     last_ = std::max(last_, clock_.Now()) + Between(faults_.least_ms, faults_.most_ms);
-    if (++answers_ > 100) last_ += 1ms * faults_.slow_ms;
+    if (++answers_ > 100 && answers_ - 100 <= faults_.slow_replies) last_ += 1ms * faults_.slow_ms;
     if (Happens(faults_.late)) last_ += Between(faults_.least_late_ms, faults_.most_late_ms);
     replies_.emplace(last_, reply);
     if (Happens(faults_.twice)) replies_.emplace(last_ + 50ms, reply);
@@ -134,6 +136,14 @@ TEST(Reader, AReplyThatIsSecondsLateMisleadsNobody) {
     const Passes passes = ReadAll({.late = 2, .least_ms = 30, .most_ms = 50, .least_late_ms = ms, .most_late_ms = ms});
     EXPECT_EQ(passes.false_reads, 0) << ms;
     EXPECT_GE(passes.good_reads, 4900) << ms;
+  }
+}
+
+TEST(Reader, ASlaveThatPausesOnceIsSoonReadAgain) {
+  for (const int ms : {1900, 2000}) {
+    const Passes passes = ReadAll({.slow_ms = ms, .slow_replies = 1});
+    EXPECT_EQ(passes.false_reads, 0) << ms;
+    EXPECT_LE(passes.time, ReadAll({}).time + 4s) << ms;
   }
 }
 
