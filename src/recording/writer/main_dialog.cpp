@@ -162,7 +162,9 @@ void CWriterDlg::StartRecordFiles() {
   // Else the record would soon be broken off for a change from before it.
   if (settling_.isActive() && !ReadChannels(port()).empty() && !TakeUpChannels()) return;
   for (const Channel& channel : ChosenChannels()) {
-    if (!channel.is_away) continue;
+    // The line to another computer breaks and comes back without a new list.
+    const std::optional<int> index = port().Locate(channel.ref);
+    if (!index || !port().IsAway(*index)) continue;
     Journal(QString("Канал «%1» отключен и пока не записывается.").arg(channel.name), logviewctl::EventType::kWarning,
             frame::kFileEventId);
   }

@@ -275,6 +275,17 @@ TEST_F(Window, ChannelsThatStayAreRecordedWithoutABreakWhileOthersComeAndGo) {
   EXPECT_EQ(test::CountInJournal("отключен и пока не записывается"), 1);
 }
 
+TEST_F(Window, TellsAtTheStartOfAChannelWhoseLineBrokeSinceItWasListed) {
+  test::Publisher fetched("fetched", 100);
+  const int row = client_.WaitForChannel("fetched");
+  Open("<Duration>1000</Duration><Preamble>0</Preamble>");
+  Control<activex::TickList>("channels").SetTicked(row, true);
+  fetched.SetStatus(0, dataport::ChannelKind::kCutOff);
+  ASSERT_TRUE(WaitFor([&] { return client_.IsAway(row); }));
+  Click(Control("record"));
+  EXPECT_EQ(test::CountInJournal("«fetched» отключен и пока не записывается"), 1);
+}
+
 TEST_F(Window, ARecordThatIsStartedSoonAfterTheChannelsChangedIsNotBrokenOff) {
   std::array<std::optional<test::Publisher>, 2> leaving;
   for (auto& publisher : leaving) {
