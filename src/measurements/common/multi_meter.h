@@ -110,9 +110,10 @@ class MultiMeter : public frame::Instrument<Settings> {
     Settings wanted = this->CollectedSettings();
     wanted.channel = channel;
     if constexpr (requires { wanted.channel_id; }) wanted.channel_id = frame::kUnknownChannelId;
-    // A block without identities also chooses a channel that has only stood in for another one until now.
+    // A block without identities also chooses a channel that has only stood in for another one until now. One that has
+    // left the list stays chosen.
     frame::ChosenChannels chosen = this->chosen();
-    chosen.Restore({{channel, frame::kUnknownChannelId}});
+    if (!this->channels()[channel].has_left) chosen.Restore({{channel, frame::kUnknownChannelId}});
     this->RequestApply(wanted, this->channels(), chosen);
   }
 

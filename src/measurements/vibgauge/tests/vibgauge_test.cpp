@@ -320,6 +320,27 @@ TEST(VibgaugeGuard, IsOnTheChannelThatItsHostNamedLastBeforeTheModulesWereThere)
   EXPECT_EQ(CountInJournal("Новое значение порога по ускорению = 50"), 2) << "The pump's range was no more than 10 g.";
 }
 
+TEST(VibgaugeGuard, StaysOnItsMachineWhenItsHostNamesThatAgainWhileItsProgramHasEnded) {
+  const Rig rig({.inputs = {Sine(100, 3)}, .channels = {{"Other machine", "g", 1}}});
+  Client client;
+  std::optional<LivePublisher> machine;
+  const auto publish = [&] {
+    const auto signal = [](std::int64_t n) { return 5 * std::sin(2 * std::numbers::pi * n / 250); };
+    machine.emplace("Machine", 25'000, signal, "g");
+    ASSERT_EQ(machine->SetID(0, 77), 0);
+  };
+  publish();
+  HostedProgram meter("vibgauge");
+  meter.SetParam(7, 1);
+  meter.SetParam(0, client.WaitForChannel("Machine"));
+  ASSERT_TRUE(meter.WaitForValue(5, 0.01));
+  machine.reset();
+  ASSERT_TRUE(WaitFor([&] { return client.QuanChan() == 1; }));
+  meter.SetParam(0, 1);
+  publish();
+  EXPECT_TRUE(meter.WaitForValue(5, 0.01));
+}
+
 TEST(VibgaugeGuard, TheLineIsClearedAlsoWhenTheServerIsLost) {
   const RigModule module{.inputs = {Sine(100, 1)}, .trace = ScratchPath("trace")};
   const Rig rig(module);
