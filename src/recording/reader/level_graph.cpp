@@ -24,12 +24,12 @@ LevelGraph::LevelGraph(QWidget* parent) : CGridCtrl(parent) {
   FormatX("Время %5.0f сек");
   for (int curve = 0; curve < 2; ++curve) {
     SetInd(curve);
-    SetValid(1);
     SetClrGrf(kDarkRed);
     SetTypeLine(kSteps);
     SetTypeGrf(kAlternatingSign);
   }
 
+  ShowCurves(false);
   FormatLevels(kFewestDecimals);
   const auto choose = [this] { emit PositionChosen(Px() * seconds_per_point_); };
   connect(this, &CGridCtrl::MouseUp, this, choose);
@@ -37,11 +37,15 @@ LevelGraph::LevelGraph(QWidget* parent) : CGridCtrl(parent) {
 }
 
 void LevelGraph::Measure(const RecordedChannel& channel) {
+  if (channel == measured_) return;
   level_thread_ = {};
   results_.Clear();
-  level_thread_ = std::jthread([this, channel](const std::stop_token& stop) {
-    if (std::optional<Levels> levels = MeasureLevels(channel, stop)) results_.Post(std::move(*levels));
-  });
+  measured_ = channel;
+  // A record that still runs has only become longer.
+  ShowCurves(shown_ && channel.samples_path == shown_->samples_path && channel.start == shown_->start);
+  if (channel == shown_) return;
+  level_thread_ = std::jthread(
+      [this, channel](const std::stop_token& stop) { results_.Post(MeasureLevels(channel, stop).value_or(Levels())); });
 }
 
 void LevelGraph::ShowPosition(int position_s) {
@@ -49,6 +53,12 @@ void LevelGraph::ShowPosition(int position_s) {
 }
 
 void LevelGraph::OnLevelsReady(const Levels& levels) {
+  if (levels.maxima.empty()) {
+    measured_ = {};
+    return;
+  }
+  shown_ = measured_;
+  ShowCurves(true);
   seconds_per_point_ = levels.seconds_per_point;
   SetSize(static_cast<int>(levels.maxima.size()));
   SetXfirst(0);
@@ -60,6 +70,13 @@ void LevelGraph::OnLevelsReady(const Levels& levels) {
   Paint(levels.maxima);
   SetInd(1);
   Paint(levels.minima);
+}
+
+void LevelGraph::ShowCurves(bool shown) {
+  for (int curve = 0; curve < Number(); ++curve) {
+    SetInd(curve);
+    SetValid(shown);
+  }
 }
 
 void LevelGraph::FormatLevels(int decimals) {

@@ -15,8 +15,8 @@ class LevelGraph : public grid::CGridCtrl {
  public:
   explicit LevelGraph(QWidget* parent = nullptr);
 
-  /// Measures the channel on a thread of its own and gives up the one before. The curves stay until new ones are ready,
-  /// and when that fails.
+  /// Measures the channel on a thread of its own and gives up the one before. Until its curves are ready there are
+  /// none, nor when that fails. Does nothing for the channel that is being measured or has been.
   void Measure(const RecordedChannel& channel);
   void ShowPosition(int position_s);
 
@@ -26,10 +26,13 @@ class LevelGraph : public grid::CGridCtrl {
 
  private:
   void OnLevelsReady(const Levels& levels);
+  void ShowCurves(bool shown);
   void FormatLevels(int decimals);
   void FitLevels(const Levels& levels);
 
   int seconds_per_point_ = 1;
+  RecordedChannel measured_;              ///< Or about to be; blank when that has failed.
+  std::optional<RecordedChannel> shown_;  ///< Whose curves the chart has, shown or not.
   frame::ResultQueue<Levels> results_{frame::Delivery::kLatest, this, &LevelGraph::OnLevelsReady};
   std::jthread level_thread_;
 };

@@ -147,7 +147,7 @@ void CReaderDlg::ToggleGraph() {
 }
 
 void CReaderDlg::MeasureGraph() {
-  if (!graph_->isHidden() && !record_.empty()) graph_->Measure(record_[channel_->currentIndex()]);
+  if (!graph_->isHidden()) graph_->Measure(record_.empty() ? RecordedChannel() : record_[channel_->currentIndex()]);
 }
 
 double CReaderDlg::PercentAt(double position_s) const {

@@ -199,6 +199,25 @@ TEST_F(ReaderDialog, TheGraphFitsTheChosenChannelAndAClickInItSeeks) {
   EXPECT_EQ(dialog_.height(), height);
 }
 
+TEST_F(ReaderDialog, TheGraphShowsNoChannelsLevelsUnderAnothersName) {
+  const char* too_short = "channel(3, 'short\\nFRQ 100\\nFORMAT f2', ramp[:50])";
+  Open(MakeRecord("record", QString(kRamps) + too_short), "ramp");
+  const auto has_levels = [&] {
+    QTest::keyClick(&Get("graph"), Qt::Key_T);
+    return QGuiApplication::clipboard()->text().contains("Макс   99.00");
+  };
+  Click(Get("toggle_graph"));
+  ASSERT_TRUE(WaitFor(has_levels));
+  auto& channel = Get<QComboBox>("channel");
+  test::Choose(channel, 2);
+  EXPECT_FALSE(has_levels());
+  test::Choose(channel, 0);
+  EXPECT_TRUE(has_levels()) << "they are not measured again";
+  QDir().mkdir(test::ScratchPath("empty"));
+  Choose(test::ScratchPath("empty"));
+  EXPECT_FALSE(has_levels());
+}
+
 TEST_F(ReaderDialog, ARecordWithoutDurationIsNotDividedBy) {
   Open(MakeRecord("record", "for n in (1, 2): channel(n, 'no rate', np.ones(4))"), "no rate");
   Click(Get("toggle_graph"));
