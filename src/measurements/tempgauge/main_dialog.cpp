@@ -64,7 +64,7 @@ void MainDialog::LayOut() {
                             {measured_, reference_, sensor_, offset_row});
 }
 
-void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
+void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
   measured_->SetChannel(settings().measured);
   reference_->SetChannel(settings().reference);
   sensor_->setCurrentIndex(settings().sensor);
@@ -74,20 +74,22 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
   const bool is_direct = HasCurrentSource(port(), settings().measured);
   circuit_ = {is_direct ? Excitation::kDirect : Excitation::kAlternating, kSensors[settings().sensor],
               settings().offset_deg};
-  // Another input has another sensor. What the server alone puts in its place gives way to it again, as a record does.
-  const bool is_choice = IsInitialised() && source != frame::SettingsSource::kServer && !channels().IsRecord();
-  if (is_choice && settings().measured_id != previous.measured_id) engine_.kind() = {};
+  engine_.TurnTo(settings().measured_id);
   published_.DescribeAsResultOf(measured, {.title = "Темп.", .unit = kDegrees, .max_level = 200, .min_level = 0.01f});
   MeasureBy(PlanFor(settings(), measured.rate_hz), source);
 }
 
 std::optional<QByteArray> MainDialog::LoadParameters() {
+  const std::optional<QByteArray> block = Meter::LoadParameters();
+  if (block) engine_.TurnTo(frame::FromBytes<Settings>(*block).measured_id);
   const QString stored = platform::ReadTextLines(KindPath()).value_or(QStringList()).value(0);
   engine_.kind().SetNominalOhms(platform::ParseNumber(stored).value_or(0));
-  return Meter::LoadParameters();
+  return block;
 }
 
 bool MainDialog::SaveParameters() {
+  // While a record plays, that of the live channel.
+  engine_.TurnTo(chosen().Stored(channels()).front().id);
   const QString nominal_ohms = QString::number(engine_.kind().NominalOhms());
   const bool has_kind = platform::WriteTextFile(KindPath(), nominal_ohms, platform::TextEncoding::kAnsi);
   return Meter::SaveParameters() && has_kind;

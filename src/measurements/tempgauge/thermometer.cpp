@@ -14,20 +14,37 @@ double Celsius(const Circuit& circuit, double resistance_ratio) {
 
 }  // namespace
 
+void SensorKind::SetNominalOhms(double ohms) {
+  is_known_ = ohms == 50 || ohms == 100;
+  nominal_ohms_ = is_known_ ? ohms : 0;
+}
+
+SensorKind SensorKind::OfAnotherSensor() const {
+  SensorKind kind;
+  kind.nominal_ohms_ = nominal_ohms_;
+  return kind;
+}
+
 double SensorKind::Follow(double ohms) {
-  constexpr double kFewestOhmsOf100 = 81.6;
+  // Until the kind is known, the last one is taken as long as a platinum sensor would be between -60 and 200 °C.
+  const double fewest_ohms_of_100 = nominal_ohms_ == 50 ? 90 : nominal_ohms_ == 100 ? 74 : 81.6;
   constexpr int kLongerThanALooseContact = 20;
-  const double likely = ohms < kFewestOhmsOf100 ? 50 : 100;
-  const bool is_known = nominal_ohms_ > 0;
+  const double likely = ohms < fewest_ohms_of_100 ? 50 : 100;
   const bool is_sensor = ohms > 30 && ohms < 400;
   // One of 100 Ω would be below -99 °C, or one of 50 Ω above 290 °C.
   const bool is_certain = ohms < 60 || ohms > 105;
 
-  const bool is_another = is_sensor && likely != nominal_ohms_ && (is_certain || !is_known);
+  const bool is_another = is_sensor && (!is_known_ || (is_certain && likely != nominal_ohms_));
   blocks_of_another_ = is_another ? blocks_of_another_ + 1 : 0;
-  const bool is_known_at_once = is_certain && !is_known;
-  if (is_another && (is_known_at_once || blocks_of_another_ == kLongerThanALooseContact)) nominal_ohms_ = likely;
+  const bool is_steady = blocks_of_another_ == kLongerThanALooseContact;
+  if (is_another && (!is_known_ || is_steady)) nominal_ohms_ = likely;
+  is_known_ |= is_another && (is_certain || is_steady);
   return nominal_ohms_ > 0 ? nominal_ohms_ : likely;
+}
+
+void Thermometer::TurnTo(std::int32_t channel_id) {
+  kinds_.try_emplace(channel_id, kind().OfAnotherSensor());
+  channel_id_ = channel_id;
 }
 
 double Thermometer::Measure(const Circuit& circuit, const Signal& measured, const Signal& reference) {
@@ -36,7 +53,7 @@ double Thermometer::Measure(const Circuit& circuit, const Signal& measured, cons
     const double across_reference = dsp::Mean(reference.samples);
     if (std::abs(across_reference) <= reference.noise) return NAN;
     const double ohms = kReferenceOhms * dsp::Mean(measured.samples) / across_reference;
-    return Celsius(circuit, ohms / kind_.Follow(ohms));
+    return Celsius(circuit, ohms / kind().Follow(ohms));
   }
   const auto cycles = dsp::CountCycles(measured.samples);
   if (!cycles) return NAN;

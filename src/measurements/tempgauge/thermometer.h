@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
+
 #include "dsp/quadrature.h"
 #include "measurements/common/signal.h"
 
@@ -40,14 +43,17 @@ struct Circuit {
 class SensorKind {
  public:
   /// 0 until it has been learned.
-  double NominalOhms() const { return nominal_ohms_; }
-  void SetNominalOhms(double ohms) { nominal_ohms_ = ohms == 50 || ohms == 100 ? ohms : 0; }
+  double NominalOhms() const { return is_known_ ? nominal_ohms_ : 0; }
+  void SetNominalOhms(double ohms);
 
   /// Takes the resistance of the next block. The result is what to take for the nominal one.
   double Follow(double ohms);
+  /// What to begin with for another sensor, which is probably of the same kind.
+  SensorKind OfAnotherSensor() const;
 
  private:
   double nominal_ohms_ = 0;
+  bool is_known_ = false;
   int blocks_of_another_ = 0;
 };
 
@@ -57,11 +63,14 @@ class Thermometer {
   /// more than noise, nor when an alternating voltage is, or has less than one whole period.
   double Measure(const Circuit& circuit, const Signal& measured, const Signal& reference);
 
-  SensorKind& kind() { return kind_; }
+  /// From now on `Measure` gets the voltage of that channel, which has a sensor of its own.
+  void TurnTo(std::int32_t channel_id);
+  SensorKind& kind() { return kinds_[channel_id_]; }
 
  private:
   dsp::QuadratureDetector detector_;
-  SensorKind kind_;
+  std::int32_t channel_id_ = -1;
+  std::map<std::int32_t, SensorKind> kinds_;
 };
 
 }  // namespace qelora::tempgauge

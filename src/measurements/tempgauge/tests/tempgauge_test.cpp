@@ -185,39 +185,53 @@ TEST(TempgaugeAlone, KeepsTheKindOfAColdSensorOverPausesAndRestarts) {
     rig.Rewrite(SensorOf(76.33));
     EXPECT_TRUE(read(meter, -61.5));
   }
-  RunningDialog<MainDialog> meter;
-  EXPECT_TRUE(read(meter, -61.5));
   {
+    RunningDialog<MainDialog> meter;
+    EXPECT_TRUE(read(meter, -61.5));
     const LaggingRecord record(meter.port());
     ASSERT_TRUE(WaitFor([&] { return meter.channels().IsRecord(); }));
     Choose(Control<QComboBox>(meter, "measured"), 1);
-    meter.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
-    ASSERT_TRUE(WaitFor([&] { return !meter.channels().IsRecord(); }));
   }
-  EXPECT_TRUE(read(meter, -61.5)) << "another channel was chosen in a record";
+  RunningDialog<MainDialog> meter;
+  meter.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  EXPECT_TRUE(read(meter, -61.5)) << "it was closed in a record, where another channel had been chosen";
   rig.Rewrite(SensorOf(53.9));
   EXPECT_TRUE(read(meter, 20.3)) << "another sensor, of 50 Ω";
   rig.Rewrite(SensorOf(53.9, 0.001));
   EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "No Data")) << "no current";
 }
 
-TEST(TempgaugeAlone, LooksForTheKindAnewOnlyOnAnotherInput) {
+TEST(TempgaugeAlone, KnowsTheKindOfEachInputsSensor) {
+  enum Input { kSensor, kReference, kSensorOf50, kCold, kHotOf50, kOtherReference, kAtZero };
   RigModule module = SensorOf(109.73);
-  module.inputs << Dc(0.0539) << Dc(0.102) << Dc(0.51);
+  module.inputs << Dc(0.0539) << Dc(0.0783) << Dc(0.088) << Dc(0.51) << Dc(0.1);
   const Rig rig(module);
   HostedProgram meter("tempgauge");
-  for (const auto& [code, value] : {std::pair(2, 1), {1, 1}}) meter.SetParam(code, value);
+  for (const auto& [code, value] : {std::pair(2, 1), {1, int{kReference}}}) meter.SetParam(code, value);
   EXPECT_TRUE(meter.WaitForValue(25.3, 0.5));
-  module.inputs[0] = Dc(0.07633);
+  module.inputs[kSensor] = Dc(0.07);
   rig.Rewrite(module);
-  EXPECT_TRUE(meter.WaitForValue(-61.5, 0.5));
-  for (const auto& [code, value] : {std::pair(0, 0), {1, 4}, {3, 10}}) meter.SetParam(code, value);
-  EXPECT_TRUE(meter.WaitForValue(-68.8, 0.5)) << "another reference and offset";
+  EXPECT_TRUE(meter.WaitForValue(-77.9, 0.5));
+  for (const auto& [code, value] : {std::pair(0, int{kSensor}), {1, int{kOtherReference}}, {3, 10}}) {
+    meter.SetParam(code, value);
+  }
+  EXPECT_TRUE(meter.WaitForValue(-84.4, 0.5)) << "another reference and offset";
 
   meter.SetParam(3, 0);
-  for (const auto& [input, celsius] : {std::pair(2, 20.3), {3, 5.2}}) {
+  const struct {
+    const char* name;
+    Input input;
+    double celsius;
+  } choices[] = {{"like the one before", kCold, -56.4},
+                 {"it can only have 50 Ω", kSensorOf50, 20.3},
+                 {"like the one before", kHotOf50, 197.4},
+                 {"it can only have 100 Ω", kAtZero, 0},
+                 {"known", kHotOf50, 197.4},
+                 {"known", kSensor, -77.9}};
+  for (const auto& [name, input, celsius] : choices) {
     meter.SetParam(0, input);
-    EXPECT_TRUE(meter.WaitForValue(celsius, 0.5)) << input;
+    meter.DropResults();
+    EXPECT_TRUE(meter.WaitForValue(celsius, 0.5)) << name;
   }
 }
 
