@@ -77,7 +77,7 @@ void Analysers::Serve(const std::set<shaker::ChannelId>& channels, int lines) {
     analyser.channel = channel;
     connect(&analyser.host, &unit::UnitHost::ResultReceived, this, [this, &analyser](const unit::UnitResult& result) {
       if (result.kind != kSendSpectrum || std::ssize(result.values) != lines_ || !analyser.index) return;
-      auto spectrum = std::make_shared<Spectrum>(Spectrum{result.values, platform::SystemClock().Now()});
+      auto spectrum = std::make_shared<Spectrum>(Spectrum{result.values, platform::ClockThroughSleep().Now()});
       dsp::Square(spectrum->density);
       if (!dsp::AllFinite(spectrum->density)) return;
       analyser.turns_left = kTurnsBetweenSpectra;

@@ -1,10 +1,15 @@
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
 #include <QMessageBox>
+#include <QScopeGuard>
+#include <atomic>
 #include <csignal>
+#include <ctime>
 
 #include "generators/randshake/main_window.h"
 #include "generators/randshake/tests/random_stand.h"
@@ -16,6 +21,16 @@
 #include "support/home.h"
 #include "support/rtf.h"
 #include "support/shaker/window_fixture.h"
+
+/// How long the computer has slept, for this program alone.
+static std::atomic<int> slept_s = 0;
+
+/// In the place of the C library's.
+extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
+  const long result = ::syscall(SYS_clock_gettime, clock, time);
+  if (clock == CLOCK_BOOTTIME) time->tv_sec += slept_s;
+  return static_cast<int>(result);
+}
 
 namespace qelora::randshake {
 namespace {
@@ -323,7 +338,9 @@ TEST_F(RandomWindow, TheMeasuredCurvesStayAfterATestUntilTheDensitiesChange) {
   EXPECT_EQ(chart.Number(), 4);
 }
 
-TEST(Analysers, FollowTheirChannelAndComeBackWhenKilledOrHung) {
+TEST(Analysers, FollowTheirChannelAndComeBackWhenKilledOrHungOnAComputerThatHasSlept) {
+  slept_s = 3600;
+  const auto awake = qScopeGuard([] { slept_s = 0; });
   // The echo of an output is silent, and comes after all inputs.
   const test::RigModule first{.serial = 1, .inputs = {test::Noise(0.1, 1)}, .dac_outputs = 1};
   const test::RigModule second{.serial = 2, .inputs = {test::Noise(0.1, 2)}};
@@ -336,7 +353,7 @@ TEST(Analysers, FollowTheirChannelAndComeBackWhenKilledOrHung) {
   ASSERT_TRUE(test::WaitFor([&] { return client.FindChannelById(channel) == 1; }));
   Analysers analysers(client);
   const auto delivers = [&](std::size_t lines) {
-    const auto since = platform::SystemClock().Now();
+    const auto since = platform::ClockThroughSleep().Now();  // As the control law has it.
     return test::WaitFor([&] {
       const std::shared_ptr<const Spectrum> spectrum = analysers.Newest(channel);
       if (!spectrum || spectrum->completed < since + std::chrono::milliseconds(300)) return false;
