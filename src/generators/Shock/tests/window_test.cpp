@@ -9,6 +9,7 @@
 #include "server/shared/channel_kind.h"
 #include "support/home.h"
 #include "support/input.h"
+#include "support/rtf.h"
 #include "support/shaker/shock_window_fixture.h"
 
 namespace qelora::shock {
@@ -260,6 +261,24 @@ TEST_F(FedShockWindow, TheTableOfShocksKeepsItsTestUntilAnotherStartsWhicheverPr
   Press("start");
   EXPECT_TRUE(window_->IsRunning());
   EXPECT_EQ(table.model()->rowCount(), 0);
+}
+
+TEST_F(FedShockWindow, TheDocumentsOfAStoppedTestTellHowManyOfItsShocksWereDone) {
+  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
+  News();
+  window_->BeginSeries().report({.status = {.stage = shaker::Stage::kMain, .shocks_done = 5}});
+  ASSERT_TRUE(test::WaitFor([&] { return Value("shocks_done") == 5; }));
+  const QString path = test::ScratchPath("stopped.rtf");
+  EXPECT_TRUE(dynamic_cast<shaker::ShockList&>(*test::Control(*window_, "shocks").window()).SaveAs(path));
+  EXPECT_TRUE(test::ReadRtf(path).text.contains("ударов 5."));
+  for (const char* name : {"report", "response"}) {
+    Press(name);
+    const QList<QDialog*> windows = window_->findChildren<QDialog*>();
+    auto& window = dynamic_cast<shaker::ResultWindow&>(**std::ranges::find_if(windows, &QDialog::isVisible));
+    EXPECT_TRUE(window.SaveAs(path));
+    EXPECT_TRUE(test::ReadRtf(path).text.contains("ударов 5.")) << name;
+    window.close();
+  }
 }
 
 TEST_F(FedShockWindow, TheIndicatorsKeepATestUntilTheProfileIsChanged) {

@@ -11,7 +11,7 @@ QString SeriesFacts::AmplitudeText() const {
 QStringList Series::DocumentLines(const QString& first, const QString& second) const {
   return {first,
           second,
-          facts.CountText(facts.count),
+          facts.CountText(results.status.shocks_done),
           facts.TotalTimeText(),
           facts.test.ElapsedTimeText(),
           facts.device_text,

@@ -132,7 +132,7 @@ void ShockList::WriteDocument(formats::RtfWriter& document) const {
                     Title(),
                     facts.AmplitudeText(),
                     facts.duration_text + facts.edges_text,
-                    facts.CountText(facts.count),
+                    facts.CountText(series_->results.status.shocks_done),
                     facts.device_text,
                     facts.test.ShakerText(),
                     LastShockMoment()};
