@@ -43,7 +43,7 @@ void AwaitedChannel::Follow(int index, std::int32_t id, const ChannelList& chann
 
 void AwaitedChannel::NoteTwins(const ChannelList& channels) {
   const ChannelInfo& listed = channels[channels.Locate(live_).value_or(-1)];
-  if (live_.number != 0 && listed.number == live_.number) live_ = listed.Ref();
+  if (live_.number != 0 && listed.number == live_.number) live_.newest = listed.newest;
 }
 
 void AwaitedChannel::Choose(int index, const ChannelList& shown) {
@@ -51,7 +51,11 @@ void AwaitedChannel::Choose(int index, const ChannelList& shown) {
   const ChannelInfo& chosen = shown[index];
   is_played_ = chosen.from_record;
   const bool is_uncertain = live_.number == 0 && live_.id == chosen.id;
-  if (chosen.from_record || is_uncertain || live_ == chosen.Ref()) return;
+  if (chosen.from_record || is_uncertain) return;
+  if (live_ == chosen.Ref()) {
+    live_.id = chosen.id;  // The block names it as it was shown.
+    return;
+  }
   place_ = index;
   live_ = chosen.is_demonstration ? dataport::ChannelRef() : chosen.Ref();
 }
@@ -65,7 +69,7 @@ void AwaitedChannel::Take(int index, std::int32_t id) {
 
 void AwaitedChannel::Name(std::int32_t& index, std::int32_t& id, const ChannelList& channels) const {
   if (channels[index].is_demonstration) id = kUnknownChannelId;
-  if (live_.id == kUnknownChannelId || (live_.number != 0 && channels[index].id == live_.id)) return;
+  if (live_.id == kUnknownChannelId || (live_.number != 0 && channels[index].number == live_.number)) return;
   index = place_;
   id = live_.id;
 }

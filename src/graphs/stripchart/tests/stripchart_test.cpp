@@ -378,6 +378,42 @@ TEST(Stripchart, NoTwinIsRecordedInTheNameOfARowsChannel) {
   EXPECT_TRUE(last_row_shows("No Data"));
 }
 
+TEST(Stripchart, ARowStaysOnItsChannelWhenTheProgramThatPublishesItDeletesAnother) {
+  const test::Rig rig({.inputs = {test::Dc(0)}});
+  test::Client client;
+  test::Publisher publisher("first", 100);
+  ASSERT_EQ(publisher.AddVirtualChannel(1, 5), 0);
+  publisher.VrtChnInfo(3, "a", "mV", 100, 10'000, 1, 1);
+  publisher.VrtChnInfo(4, "b", "mV", 100, 10'000, 1, 1);
+  const auto delete_first = [&] { EXPECT_EQ(publisher.DeleteVirtualChannel(0, 1), 0); };
+
+  std::optional<Program> program(std::in_place);
+  program->Edit([&](Settings& s) {
+    SetRows(s, {{client.WaitForChannel("a"), Kind::kDc}, {client.WaitForChannel("b"), Kind::kDc}}, 0.1);
+  });
+  const auto stay = [&] {
+    return WaitFor([&] {
+      const auto& ids = program->settings().rows.channel_ids;
+      return ids[0] == client.ChannelId(client.WaitForChannel("a")) &&
+             ids[1] == client.ChannelId(client.WaitForChannel("b"));
+    });
+  };
+  delete_first();
+  EXPECT_TRUE(stay());
+  EXPECT_TRUE(test::InModalDialog([&] { Click(Control(*program, "parameters")); },
+                                  [&](QWidget& dialog) {
+                                    delete_first();
+                                    EXPECT_TRUE(stay());
+                                    Click(Control(dialog, "apply"));
+                                  }));
+  EXPECT_TRUE(stay());
+  delete_first();
+  ASSERT_TRUE(WaitFor([&] { return program->channels().Count() == client.QuanChan(); }));
+  program.reset();
+  program.emplace();
+  EXPECT_TRUE(stay()) << "closed at once, and started again";
+}
+
 TEST(Stripchart, ARecordThatBeginsOrEndsBesideTheOpenDialogMovesNoRow) {
   const test::Rig rig({.inputs = {test::Dc(1), test::Dc(2)}});
   Program program;
