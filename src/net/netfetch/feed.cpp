@@ -38,6 +38,15 @@ int Likeness(const FedChannel::Facts& known, const FedChannel::Facts& described,
   return is_same ? 1 + (a.group == b.group) : 0;
 }
 
+/// Whether its program has only given the channel another number, as `Filtration` does when it deletes or sorts others.
+bool HasMoved(FedChannel::Facts known, const FedChannel::Facts& described) {
+  constexpr int kNumberBits = 8;
+  if (!known.status || !described.status || !server::IsPublished(ChannelKind{described.status->status})) return false;
+  if (known.status->id >> kNumberBits != described.status->id >> kNumberBits) return false;
+  known.status->id = described.status->id;
+  return Likeness(known, described, false) > 0;
+}
+
 }  // namespace
 
 FedChannel::Facts FedChannel::GetFacts() const {
@@ -67,6 +76,7 @@ void Feed::Describe(const std::vector<net::ChannelDescription>& descriptions,
                     std::span<const net::ChannelStatus> statuses) {
   const std::lock_guard lock(mutex_);
   FedChannels unmatched = std::exchange(channels_, {});
+  std::vector<std::size_t> newcomers;
   for (std::size_t index = 0; index < descriptions.size(); ++index) {
     FedChannel::Facts facts{.description = descriptions[index]};
     if (index < statuses.size()) facts.status = statuses[index];
@@ -83,10 +93,22 @@ void Feed::Describe(const std::vector<net::ChannelDescription>& descriptions,
       channels_.push_back(*known);
       unmatched.erase(known);
     } else {
+      newcomers.push_back(index);
       channels_.push_back(std::make_shared<FedChannel>());
     }
     const std::lock_guard channel_lock(channels_.back()->mutex_);
     channels_.back()->facts_ = facts;
+  }
+  // Not before all others are known, or a copy under the same name would take the place of the original.
+  for (const std::size_t index : newcomers) {
+    const FedChannel::Facts facts = channels_[index]->facts_;
+    const auto has_moved = [&](const auto& channel) { return HasMoved(channel->facts_, facts); };
+    const auto known = std::ranges::find_if(unmatched, has_moved);
+    if (known == unmatched.end()) continue;
+    channels_[index] = *known;
+    unmatched.erase(known);
+    const std::lock_guard channel_lock(channels_[index]->mutex_);
+    channels_[index]->facts_ = facts;
   }
   is_cut_off_ = false;
 }

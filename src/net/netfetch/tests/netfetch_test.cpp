@@ -72,7 +72,7 @@ TEST(Feed, AChannelThatIsPassedOnTakesNobodysPlaceFromAnotherComputer) {
   EXPECT_NE(describe("lab(10.0.0.1);hall(10.0.0.9);Kalda 1"), channel);
 }
 
-TEST(Feed, AnInputIsKnownByItsIdentityUnderANewNameTooAndAProgramsChannelByBoth) {
+TEST(Feed, AnInputIsKnownByItsIdentityUnderANewNameTooAndAProgramsChannelByItsName) {
   Feed feed;
   struct Sent {
     const char* name;
@@ -98,10 +98,15 @@ TEST(Feed, AnInputIsKnownByItsIdentityUnderANewNameTooAndAProgramsChannelByBoth)
   const FedChannels twins = describe({{"a", 1}, {"b", 1}});
   EXPECT_THAT(describe({{"a", 1}, {"c", 1}}), ElementsAre(twins[0], testing::Ne(twins[1])));
 
-  // A program that sorts its channels leaves the identities in their places.
-  const FedChannels sorted = describe({{"b", 1, kVirtual}, {"a", 2, kVirtual}});
-  EXPECT_THAT(describe({{"a", 1, kVirtual}, {"b", 2, kVirtual}}),
-              ElementsAre(testing::Ne(sorted[0]), testing::Ne(sorted[1])));
+  // A program that deletes or sorts its channels leaves the identities in their places.
+  const FedChannels filters = describe({{"a", 0x100, kVirtual}, {"b", 0x101, kVirtual}, {"c", 0x102, kVirtual}});
+  EXPECT_THAT(describe({{"b", 0x100, kVirtual}, {"c", 0x101, kVirtual}}), ElementsAre(filters[1], filters[2]));
+  EXPECT_THAT(describe({{"c", 0x100, kVirtual}, {"b", 0x101, kVirtual}}), ElementsAre(filters[2], filters[1]));
+  const FedChannels copied = describe({{"b", 0x100, kVirtual}, {"b", 0x101, kVirtual}});
+  EXPECT_THAT(copied, ElementsAre(testing::Ne(filters[2]), filters[1]));
+  EXPECT_THAT(describe({{"b", 0x200, kVirtual}}),
+              ElementsAre(testing::AllOf(testing::Ne(copied[0]), testing::Ne(copied[1]))))
+      << "of another copy of the program";
 }
 
 TEST(SenderTable, SortsByNumbersAndKeepsTheDemoSenderLast) {
