@@ -15,7 +15,8 @@ namespace {
 /// A refused read loses the whole piece, so pieces are small beside the ring.
 constexpr int kPiecesPerRing = 10;
 constexpr std::size_t kLongestPiece = server::kRingSizes[0] / kPiecesPerRing;
-constexpr int kRoundsPerTick = 2 * kPiecesPerRing;
+/// An hour that the computer slept is passed while the rings still hold what follows.
+constexpr int kRoundsPerTick = 20 * kPiecesPerRing;
 /// Bounds a stop behind a disk that is slower than the data.
 constexpr int kRoundsBeforeStop = 1000;
 

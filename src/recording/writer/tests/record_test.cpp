@@ -387,6 +387,17 @@ TEST_F(Records, ASeriesAlsoClosesTheEarlierRecordInWhichAChannelHasTurnedToAnoth
   EXPECT_EQ(WaitForRecords(1).front(), folder_);
 }
 
+TEST_F(Records, AnHourAsleepIsPassedBeforeTheServerOverwritesWhatFollows) {
+  constexpr int kTicksOfAFastRing = 10'000 / 30;
+  test::Publisher woken("woken", 100);
+  woken.Skip(360'000);
+  Publish(woken, "woken", 360'000, 100);
+  Record record = Make({"woken"}, {0, 3601});
+  for (int tick = 0; tick < kTicksOfAFastRing; ++tick) record.Tick(kTicksOfAFastRing);
+  disk_.Finish();
+  EXPECT_FALSE(record.IsOpen());
+}
+
 TEST_F(Records, NoGpsTextIsLostBetweenTheRecordsThatFollowAChangeOfTheChannels) {
   QStringList folders;
   Recorder recorder(client_);
