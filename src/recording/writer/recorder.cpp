@@ -41,8 +41,9 @@ QString NextRecordFolder(const QDateTime& start) {
   return folder.startsWith('/') ? folder : platform::InstallFolder() + "signals/";
 }
 
-Recorder::Recorder(dataport::CDataportCtrl& port)
+Recorder::Recorder(dataport::CDataportCtrl& port, const platform::Clock& clock_through_sleep)
     : port_(port),
+      clock_through_sleep_(clock_through_sleep),
       cleaner_(age_order_, single_records_,
                {.deleted = [this](const QString& folder) { ForgetDeletedRecord(folder); },
                 .warn = [this](const QString& text) { emit Warning(text); }}) {
@@ -157,6 +158,10 @@ void Recorder::RunCommands() {
   for (const auto& command : commands) Guarded(command);
 }
 
+double Recorder::SleptSeconds() const {
+  return std::chrono::duration<double>(clock_through_sleep_.Now() - platform::SystemClock().Now()).count();
+}
+
 double Recorder::PresentTime() {
   FollowPlaces(port_, order_.channels);
   return writer::PresentTime(port_, order_.channels);
@@ -183,6 +188,7 @@ double Recorder::BeginBefore(double press_s) {
 }
 
 void Recorder::Begin(const QString& folder, double begin_s) {
+  slept_before_s_ = SleptSeconds();
   if (!(order_.duration_s > 0)) return Fail(kZeroDurationText);
   if (order_.channels.empty()) return Fail("Не выбран ни один канал для записи");
   age_order_.Note(folder);
@@ -283,8 +289,11 @@ bool Recorder::IsSuccessorDue(const Record& record) {
 }
 
 double Recorder::SuccessorBegin(const Record& record) {
-  if (!record.HasCompleteTrack()) return BeginBefore(PresentTime());
   const auto [begin_s, end_s] = record.Span();
+  // The records of a night asleep would be empty, and the present lost while they are made.
+  const bool has_overslept =
+      SleptSeconds() - slept_before_s_ > kMostLagSeconds && PresentTime() - end_s > kMostLagSeconds;
+  if (!record.HasCompleteTrack() || has_overslept) return BeginBefore(PresentTime());
   // A series whose overlap is a whole record would never advance.
   const double next_s = end_s - order_.preamble_s > begin_s ? end_s - order_.preamble_s : end_s;
   // That may be before a pause, with which the clocks began to drift apart anew.

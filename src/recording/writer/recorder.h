@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "frame/qel_thread.h"
+#include "platform/clock.h"
 #include "platform/job_thread.h"
 #include "recording/writer/disk_cleaner.h"
 #include "recording/writer/record.h"
@@ -27,7 +28,8 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   Q_OBJECT
 
  public:
-  explicit Recorder(dataport::CDataportCtrl& port);
+  explicit Recorder(dataport::CDataportCtrl& port,
+                    const platform::Clock& clock_through_sleep = platform::ClockThroughSleep());
   ~Recorder() override;
 
   /// What the next record holds. Whether there is a next one in a series also follows the latest order.
@@ -69,6 +71,8 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   void Fail(const QString& text);
   void RunCommands();
 
+  /// Since the computer was started.
+  double SleptSeconds() const;
   /// The channel time that the order's channels have reached.
   double PresentTime();
   double BeginBefore(double press_s);
@@ -91,6 +95,7 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   void AppendFolderToScannerList(const QString& folder);
 
   dataport::CDataportCtrl& port_;
+  const platform::Clock& clock_through_sleep_;
 
   std::mutex commands_mutex_;
   std::vector<std::function<void()>> commands_;
@@ -99,6 +104,7 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   Order order_;
   /// The last is the running one. Those before it only wait for a channel that is late.
   std::list<Record> records_;
+  double slept_before_s_ = 0;  ///< The running record.
   QString last_folder_;
   double next_clock_look_s_ = 0;
   std::pair<int, int> shown_progress_;

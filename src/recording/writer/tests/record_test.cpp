@@ -11,6 +11,7 @@
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/client/live_publisher.h"
+#include "support/fake_clock.h"
 #include "support/rig.h"
 
 namespace qelora::writer {
@@ -396,6 +397,34 @@ TEST_F(Records, AnHourAsleepIsPassedBeforeTheServerOverwritesWhatFollows) {
   for (int tick = 0; tick < kTicksOfAFastRing; ++tick) record.Tick(kTicksOfAFastRing);
   disk_.Finish();
   EXPECT_FALSE(record.IsOpen());
+}
+
+TEST(Series, GoesOnAtThePresentAfterALongSleepButLeavesOutNothingWhenItIsLateForAnotherReason) {
+  using namespace std::chrono_literals;
+  const test::Rig rig({.inputs = {test::Dc(1)}, .dac_outputs = 1});
+  test::Client client;
+  const auto state = server::SharedState::Open();
+  for (const auto& [asleep, leaves_out] : {std::pair(200s, true), {30s, false}, {0s, false}}) {
+    SCOPED_TRACE(asleep.count());
+    test::FakeClock clock;  // It only goes on while the computer sleeps.
+    QStringList folders;
+    Recorder recorder(client, clock);
+    QObject::connect(&recorder, &Recorder::Started, &recorder, [&](const QString& folder) { folders << folder; });
+    recorder.SetOrder({.channels = {ReadChannels(client).front()}, .duration_s = 10, .continuous = true});
+    recorder.StartRecordFiles(NextRecordFolder(), std::chrono::steady_clock::now());
+    ASSERT_TRUE(test::WaitFor([&] { return folders.size() == 1; }));
+
+    auto& time_zero_s = state->ledger().time_zero_uptime_s;
+    time_zero_s = time_zero_s - 200;
+    clock.Advance(asleep);
+    dataport::CDataportCtrl generator;  // The modules begin again when it takes the output.
+    ASSERT_EQ(generator.ConnectDac(0), 0);
+    ASSERT_TRUE(test::WaitFor([&] {
+      const std::vector<float> samples = Samples(folders.back() + "sig0001.ana");
+      return folders.size() > 1 && !samples.empty() && !std::isnan(samples.back());
+    }));
+    EXPECT_EQ(folders.size() < 10, leaves_out) << folders.size();
+  }
 }
 
 TEST_F(Records, NoGpsTextIsLostBetweenTheRecordsThatFollowAChangeOfTheChannels) {
