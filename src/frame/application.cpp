@@ -72,6 +72,8 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
   if (translator_.load("qtbase_ru", QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
     installTranslator(&translator_);
   }
+  // The desktop's own file dialogs take no further controls, complete no name and stay modal.
+  setAttribute(Qt::AA_DontUseNativeDialogs);
   setStyle("Fusion");
   if (palette().window().color().lightness() < kDarkestLightTheme) setPalette(QPalette(kWindowColor, kWindowColor));
   setWindowIcon(QIcon(kProgramIcon));

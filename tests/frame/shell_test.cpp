@@ -17,6 +17,7 @@
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
 #include "support/process.h"
+#include "support/remote/remote_window.h"
 #include "support/rig.h"
 
 namespace qelora::frame {
@@ -81,6 +82,18 @@ TEST_F(Shell, EnterIsTheWindowsOnEveryDesktopAndPressesNoButtonThatHasTheFocus) 
   desktop.Focus(analyser.Id());
   desktop.Press("Tab Return");
   EXPECT_EQ(analyser.WaitForExit(), 0);
+}
+
+TEST_F(Shell, SavesByTheSuitesDialogAlsoWhereTheDesktopHasItsOwn) {
+  const Desktop desktop;
+  qputenv("XDG_CURRENT_DESKTOP", "GNOME");
+  RemoteWindow analyser("narrowspec");
+  qunsetenv("XDG_CURRENT_DESKTOP");
+  const QString path = ScratchPath("result.dtu");
+  ASSERT_TRUE(analyser.WaitForText("peak_frequency", "Гц"));
+  analyser.Press("save");
+  analyser.ChooseFile(path);
+  EXPECT_TRUE(WaitFor([&] { return QFile::exists(path); }));
 }
 
 TEST_F(Shell, AProgramWhoseDisplayIsGoneEndsWithoutACrash) {

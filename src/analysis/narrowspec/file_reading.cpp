@@ -34,8 +34,6 @@ QLayout* NewCurveFields() {
 CFileReading::CFileReading(QWidget* parent)
     : QFileDialog(parent, "Прочитать результаты из файла", pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult),
                   frame::ResultDialog().filter) {
-  // Only Qt's own dialog has a layout that can be added to.
-  setOption(DontUseNativeDialog);
   setDefaultSuffix("dtu");
   if (auto* grid = qobject_cast<QGridLayout*>(layout())) grid->addLayout(NewCurveFields(), grid->rowCount(), 0, 1, -1);
 }

@@ -62,7 +62,6 @@ void MainWindow::FinishInit() {
     AddJournalEntry({"Ошибка! Невозможно открыть файл логов " + log_path, kFaultColor, program_.clauses.log_file});
   }
   ListenForEmergencyKey();
-  QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs);  // The desktop's own would stay modal.
   qApp->installEventFilter(this);
   ConnectGenerator();
   ReadShaker();

@@ -6,7 +6,6 @@ namespace qelora::recording {
 
 FolderDialog::FolderDialog(QWidget* parent, const QString& current)
     : QFileDialog(parent, "Выбор папки файлов сигналов...") {
-  setOption(DontUseNativeDialog);
   setFileMode(ExistingFile);
   const QFileInfo folder(QDir::cleanPath(current));
   setDirectory(folder.path());

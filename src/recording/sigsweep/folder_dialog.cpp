@@ -8,7 +8,7 @@ namespace qelora::sigsweep {
 CFolderDialog::CFolderDialog(const QString& start_folder, QWidget* parent)
     : QFileDialog(parent, "Current Selection", start_folder) {
   setFileMode(Directory);
-  setOptions(ShowDirsOnly | DontUseNativeDialog);  // The desktop's own dialog takes no status line.
+  setOption(ShowDirsOnly);
 
   auto* status = new QLabel(this);
   if (auto* grid = qobject_cast<QGridLayout*>(layout())) grid->addWidget(status, grid->rowCount(), 0, 1, -1);
