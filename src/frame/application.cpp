@@ -76,6 +76,9 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
   setAttribute(Qt::AA_DontUseNativeDialogs);
   setStyle("Fusion");
   if (palette().window().color().lightness() < kDarkestLightTheme) setPalette(QPalette(kWindowColor, kWindowColor));
+  QPalette colors = palette();
+  colors.setResolveMask(~QPalette::ResolveMask());  // A desktop that turns dark later would replace the others.
+  setPalette(colors);
   setWindowIcon(QIcon(kProgramIcon));
   setDesktopFileName("qelora-" + applicationName());
   // A hidden program must outlive its message boxes, and a closed one must not wait for its child windows.

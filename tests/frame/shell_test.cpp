@@ -96,6 +96,10 @@ TEST_F(Shell, SavesByTheSuitesDialogAlsoWhereTheDesktopHasItsOwn) {
   EXPECT_TRUE(WaitFor([&] { return QFile::exists(path); }));
 }
 
+TEST_F(Shell, StaysLightWhenTheDesktopTurnsDark) {
+  EXPECT_GT(QColor(RemoteWindow("samplemeter").TurnDesktopDark()).lightness(), 200);
+}
+
 TEST_F(Shell, AProgramWhoseDisplayIsGoneEndsWithoutACrash) {
   std::optional<Desktop> desktop(std::in_place);
   std::list<Process> meters;

@@ -55,6 +55,8 @@ class RemoteWindow {
   /// Confirms the open file dialog with this path.
   void ChooseFile(const QString& path) { Insist({"file", path}); }
 
+  /// The desktop's theme turns dark meanwhile. Returns the colour that the windows have then, as "#rrggbb".
+  QString TurnDesktopDark() { return Insist({"dark"}); }
   /// Its windows' thread does nothing for so long.
   void Hang(std::chrono::milliseconds duration) { Insist({"hang", QString::number(duration.count())}); }
   /// Its windows' thread runs a command once, between the next click on this button and what that sets off.

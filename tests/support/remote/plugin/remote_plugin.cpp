@@ -172,6 +172,12 @@ Answer ChooseFile(const QString& path) {
   return dialog && Type("fileNameEdit", path) ? Later<QDialog>(dialog, &QDialog::accept) : std::nullopt;
 }
 
+/// As a theme does it, to programs without colours of their own.
+Answer TurnDesktopDark() {
+  if (!QCoreApplication::testAttribute(Qt::AA_SetPalette)) QApplication::setPalette(Qt::black);
+  return QApplication::palette().window().color().name();
+}
+
 /// Stands still as a program does that waits for a file or a lock.
 Answer Hang(const QString& milliseconds) {
   return Later(qApp, [duration = milliseconds.toULong()] { QThread::msleep(duration); });
@@ -269,6 +275,7 @@ Answer Obey(const QJsonArray& request) {
   if (verb == "scroll") return ScrollOverBoxes();
   if (verb == "file") return ChooseFile(name);
   if (verb == "copy") return CopyTable(name);
+  if (verb == "dark") return TurnDesktopDark();
   if (verb == "hang") return Hang(name);
   if (verb == "at click") return RunAtClick(name, request.at(2).toString());
   if (verb == "place") return PlaceOf(name);
