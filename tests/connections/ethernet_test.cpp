@@ -356,8 +356,7 @@ TEST(TrayServer, ItsIconShowsTheCountAndItsMenuStartsOneWizardAndEndsIt) {
   const TrayDesktop desktop;
   const Rig rig(WaitingMossa(0, R"("down": true)"));
   WriteList({Listed(3), Listed(0)});
-  // With a session bus the icon would go to the tray of whoever runs the tests.
-  RemoteWindow broker("/usr/bin/env", {"DBUS_SESSION_BUS_ADDRESS=disabled:", platform::InstallFolder() + "ethbroker"});
+  RemoteWindow broker("ethbroker");
   ASSERT_TRUE(WaitFor([&] { return desktop.Shows(IsGrey); }));
   rig.Rewrite(WaitingMossa(0));
   ASSERT_TRUE(WaitFor([&] { return desktop.Shows(IsGreen); }));

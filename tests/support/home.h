@@ -22,7 +22,11 @@ class Home {
   QByteArray outer_rig_;
 };
 
-/// Keeps this process and those it starts off the user's display. Call it before the application object is made.
+/// The address of a desktop's bus where there is none.
+inline constexpr char kNoBus[] = "disabled:";
+
+/// Keeps this process and those it starts off the user's display and desktop. Call it before the application object is
+/// made.
 void UseOffscreenDisplay();
 
 /// A path in the current home's scratch folder; the folders above it are created.

@@ -1,10 +1,11 @@
-// The host among the system's services: the USB itself, and logind.
+// The host among the system's services: the USB itself, logind and the desktop.
 
 #include <fcntl.h>
 #include <poll.h>
 #include <unistd.h>
 
 #include <QDBusConnection>
+#include <QDBusConnectionInterface>
 #include <QDBusMessage>
 #include <QDBusUnixFileDescriptor>
 #include <QDBusVirtualObject>
@@ -234,16 +235,21 @@ TEST_F(MockedBus, AHeaterThatWasUnpluggedInUseIsOffAtTheNextStart) {
   EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
 }
 
-/// Hands out delay locks on a bus of its own, which the programs started after it take for the system's.
+/// Hands out delay locks and keeps the computer awake, on a bus of its own, which the programs started after it take
+/// for the system's and the desktop's.
 class StandInLogind : public QDBusVirtualObject {
  public:
   StandInLogind() {
     qputenv("DBUS_SYSTEM_BUS_ADDRESS", address_.toUtf8());
+    qputenv("DBUS_SESSION_BUS_ADDRESS", address_.toUtf8());
     EXPECT_TRUE(bus_.registerVirtualObject(kPath, this) && bus_.registerService("org.freedesktop.login1"));
+    EXPECT_TRUE(bus_.registerVirtualObject(kPortal, this) && bus_.registerService("org.freedesktop.portal.Desktop"));
   }
   ~StandInLogind() override {
     qunsetenv("DBUS_SYSTEM_BUS_ADDRESS");
+    qputenv("DBUS_SESSION_BUS_ADDRESS", kNoBus);
     bus_.unregisterObject(kPath);
+    bus_.unregisterObject(kPortal);
     QDBusConnection::disconnectFromBus(bus_.name());
   }
 
@@ -252,16 +258,25 @@ class StandInLogind : public QDBusVirtualObject {
     return lock_ && ::poll(&lock, 1, 0) == 0;
   }
 
+  /// As the real one, while the program is there that has asked for it.
+  bool KeepsAwake() const {
+    return !keeps_awake_for_.isEmpty() && bus_.interface()->isServiceRegistered(keeps_awake_for_);
+  }
+
   void PrepareForSleep(bool falls_asleep) {
     bus_.send(QDBusMessage::createSignal(kPath, "org.freedesktop.login1.Manager", "PrepareForSleep") << falls_asleep);
   }
 
  private:
   static constexpr char kPath[] = "/org/freedesktop/login1";
+  static constexpr char kPortal[] = "/org/freedesktop/portal/desktop";
 
   QString introspect(const QString&) const override { return {}; }
   bool handleMessage(const QDBusMessage& call, const QDBusConnection&) override {
     const QVariantList arguments = call.arguments();
+    if (call.interface() == "org.freedesktop.portal.Inhibit" && arguments.value(1) == 4u) {
+      return QMetaObject::invokeMethod(this, [this, call] { keeps_awake_for_ = call.service(); });
+    }
     int ends[2];
     if (call.member() != "Inhibit" || arguments.value(0) != "sleep" || arguments.value(3) != "delay" ||
         ::pipe2(ends, O_CLOEXEC) != 0) {
@@ -278,6 +293,7 @@ class StandInLogind : public QDBusVirtualObject {
   const QString address_ = daemon_.ReadLine();
   QDBusConnection bus_ = QDBusConnection::connectToBus(address_, "logind");
   platform::FileDescriptor lock_;
+  QString keeps_awake_for_;
 };
 
 TEST(Sleep, TheModuleStopsBeforeItAndMeasuresWithItsSettingsAfterIt) {
@@ -288,7 +304,7 @@ TEST(Sleep, TheModuleStopsBeforeItAndMeasuresWithItsSettingsAfterIt) {
   ASSERT_EQ(qxadc::QxSetBitDigOutput(17, 0, 3), qxadc::kOk);
   Client client;
   client.WaitSeconds(0, 0.05);
-  ASSERT_TRUE(WaitFor([&] { return logind.IsLocked(); }));
+  ASSERT_TRUE(WaitFor([&] { return logind.IsLocked() && logind.KeepsAwake(); }));
 
   logind.PrepareForSleep(true);
   ASSERT_TRUE(WaitFor([&] { return !logind.IsLocked(); }));
@@ -310,6 +326,7 @@ TEST(Sleep, TheModuleStopsBeforeItAndMeasuresWithItsSettingsAfterIt) {
   EXPECT_EQ(qxadc::QxGetDigOutput(17, 0, &lines), qxadc::kOk);
   EXPECT_EQ(lines, 0) << "nobody has controlled meanwhile what hangs on them";
   EXPECT_TRUE(WaitFor([&] { return logind.IsLocked(); }));
+  EXPECT_TRUE(logind.KeepsAwake());
 }
 
 TEST(Sleep, ModulesOnLinksStopBeforeItAndAreStartedAgainByTheirUsers) {

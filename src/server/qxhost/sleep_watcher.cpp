@@ -12,9 +12,19 @@ constexpr char kLogind[] = "org.freedesktop.login1";
 constexpr char kLogindPath[] = "/org/freedesktop/login1";
 constexpr char kLogindManager[] = "org.freedesktop.login1.Manager";
 
+/// Else a desktop sends a computer to sleep that measures with nobody at it. Holds until this process ends.
+void AskDesktopToStayAwake() {
+  constexpr uint kSuspend = 4;
+  QDBusMessage request = QDBusMessage::createMethodCall(
+      "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", "org.freedesktop.portal.Inhibit", "Inhibit");
+  request.setArguments({"", kSuspend, QVariantMap{{"reason", "Qelora: идут измерения"}}});
+  QDBusConnection::sessionBus().send(request);
+}
+
 }  // namespace
 
 SleepWatcher::SleepWatcher(std::function<void(bool)> listener) : listener_(std::move(listener)) {
+  AskDesktopToStayAwake();
   QDBusConnection bus = QDBusConnection::systemBus();
   if (bus.connect(kLogind, kLogindPath, kLogindManager, "PrepareForSleep", this, SLOT(PrepareForSleep(bool)))) {
     TakeDelayLock();

@@ -7,7 +7,8 @@
 namespace qelora::qxhost {
 
 /// Tells when the computer is about to sleep, which then waits for the listener's return, and when it has woken. It
-/// learns that from logind, and is idle on a system without one.
+/// learns that from logind, and is idle on a system without one. While it lives, the desktop sends no unattended
+/// computer to sleep.
 class SleepWatcher : public QObject {
   Q_OBJECT
 
