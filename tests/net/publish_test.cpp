@@ -1,4 +1,7 @@
 #include <QDir>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QtEndian>
 #include <csignal>
 
 #include "link_test.h"
@@ -36,6 +39,64 @@ class Netpublish : public LinkTest {
   std::optional<RemoteWindow> window_;
   LinkPeer peer_;
 };
+
+/// As much of X11's session management as one program needs to hear of a log-out.
+class DesktopSession {
+ public:
+  DesktopSession() {
+    QObject::connect(&server_, &QLocalServer::newConnection, [this] {
+      program_ = server_.nextPendingConnection();
+      QObject::connect(program_, &QLocalSocket::readyRead, [this] { Answer(); });
+    });
+    server_.listen(ScratchPath("session"));
+    const QString address = "local/" + QSysInfo::machineHostName() + ':' + server_.fullServerName();
+    qputenv("SESSION_MANAGER", address.toUtf8());
+  }
+  ~DesktopSession() { qputenv("SESSION_MANAGER", ""); }
+
+  /// The user chooses "Log out" and then "Cancel". Returns whether the program has answered.
+  bool CancelLogOut() {
+    if (!WaitFor([&] { return saves_ > 0; })) return false;
+    const int earlier = saves_;
+    Send("0103000001000000 0201020000000000");
+    const bool has_answered = WaitFor([&] { return saves_ > earlier; });
+    Send("010A000000000000");
+    return has_answered;
+  }
+  void LogOut() { Send("0109000000000000"); }
+
+ private:
+  void Send(const char* message) { program_->write(QByteArray::fromHex(message)); }
+
+  void Answer() {
+    while (program_->bytesAvailable() >= 8) {
+      const QByteArray head = program_->peek(8);
+      const qint64 size = 8 + 8 * qint64{qFromLittleEndian<quint32>(head.data() + 4)};
+      if (program_->bytesAvailable() < size) return;
+      program_->skip(size);
+      const int request = head[0] * 0x100 + head[1];
+      if (request == 0x001) Send("0001000000000000");                   // The order of bytes.
+      if (request == 0x002) Send("0006000001000000 0000000000000000");  // The connection,
+      if (request == 0x007) Send("0008000101000000 0000000000000000");  // and the protocol on it.
+      if (request == 0x101) Send("0102000001000000 0100000031000000 0103000001000000 0100000000000000");
+      if (request == 0x108) ++saves_;
+    }
+  }
+
+  QLocalServer server_;
+  QLocalSocket* program_ = nullptr;
+  int saves_ = 0;  ///< The first one belongs to the program's start.
+};
+
+TEST_F(Netpublish, StaysWhenALogOutIsCancelledAndEndsByOneThatIsNot) {
+  const Desktop desktop;
+  DesktopSession session;
+  RemoteWindow& window = Start({.inputs = {Ramp()}}, {"/z-"});
+  EXPECT_TRUE(session.CancelLogOut());
+  EXPECT_TRUE(session.CancelLogOut());
+  session.LogOut();
+  EXPECT_EQ(window.process().WaitForExit(), 0);
+}
 
 TEST_F(Netpublish, SendsTheSignalsAsTheyAreAndObeysSecondStarts) {
   RemoteWindow& window =

@@ -59,6 +59,7 @@ void UseOffscreenDisplay() {
   qputenv("LC_ALL", "C.UTF-8");
   qunsetenv("DISPLAY");
   qunsetenv("WAYLAND_DISPLAY");
+  qunsetenv("SESSION_MANAGER");
   qputenv("DBUS_SESSION_BUS_ADDRESS", kNoBus);
   // Tests change these beside threads that read the environment. That is safe only where none is added or removed.
   for (const char* const plugins : {"QT_PLUGIN_PATH", "QT_QPA_GENERIC_PLUGINS"}) qputenv(plugins, "");

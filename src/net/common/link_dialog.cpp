@@ -1,7 +1,7 @@
 #include "net/common/link_dialog.h"
 
 #include <QCloseEvent>
-#include <QGuiApplication>
+#include <QCoreApplication>
 #include <QTimer>
 
 #include "net/common/texts.h"
@@ -51,7 +51,6 @@ LinkDialog::LinkDialog(const LinkProgram& program, const StartOptions& options)
   setMinimumSize(kSmallestWindow);
   link_ = new frame::PanelLink(this, std::bind_front(&LinkDialog::Dispatch, this));
   link_->AnswerActivation(program.instance_name);
-  connect(qGuiApp, &QGuiApplication::commitDataRequest, this, &LinkDialog::Quit);
 }
 
 QByteArray LinkDialog::ReadSettingsFile(qint64 most_bytes) const {
