@@ -5,6 +5,8 @@
 #include <csignal>
 
 #include "link_test.h"
+#include "platform/folders.h"
+#include "platform/registry.h"
 #include "server/shared/server_info.h"
 #include "support/desktop.h"
 #include "support/instrument/lagging_record.h"
@@ -432,6 +434,42 @@ TEST_F(Netpublish, AnotherInterfaceDropsTheReceiversAndAnswersTheSearches) {
   EXPECT_EQ(window.process().WaitForExit(), 0) << "it ends with its server";
   EXPECT_EQ(ReadFile(pathctl::ConfigPath("netpublish00.cfg")).mid(kSelectionOffset, 3), QByteArray("\1\1\0", 3));
   EXPECT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW));
+}
+
+TEST_F(Netpublish, InADryRunTheServersCopyDoesNotTakeThePlaceOfOneThatIsEnding) {
+  const ExtraAddress address("10.9.0.1");
+  const Rig no_modules{std::vector<RigModule>()};
+  const Client client;
+  AwaitNoNetpublish();
+  const platform::Window ending("Пepeдaтчик cигнaлoв");
+  StartAgain("netpublish", {"/q"});
+}
+
+TEST_F(Netpublish, TheNextServerHasOneThoughTheLastServersWasStillEnding) {
+  address_.emplace("10.9.0.1");
+  rig_.emplace(RigModule{.inputs = {Dc(1)}, .channels = {{"level"}}});
+  client_.emplace().WaitSeconds(0, 0.1);
+  AwaitNoNetpublish();
+  // As outside a test, where "/q" alone starts one.
+  const QString program = platform::InstallFolder() + "netpublish";
+  Process last("/usr/bin/env", {"-u", "QELORA_DRY_RUN", program, "/q"});
+  peer_.Run("r = Receiver('10.9.0.1')");
+  ASSERT_TRUE(peer_.Sees("r.blocks"));
+
+  // It ends between the next server's start and its readiness. That one's own copy would find it still there, and end:
+  // this folder has none.
+  const QString script =
+      "#!/bin/sh\nkill -CONT %1\nwhile grep -q . /proc/%1/environ; do sleep 0.01; done\nexec %2acqserver";
+  const QString server =
+      WriteFile(ScratchPath("acqserver"), script.arg(last.Id()).arg(platform::InstallFolder()).toUtf8());
+  QFile::setPermissions(server, QFile::ReadOwner | QFile::ExeOwner);
+  platform::RegistryKey(platform::Hive::kLocalMachine).Write("InstallLocation", ScratchPath(""));
+  last.Signal(SIGSTOP);
+  ::kill(static_cast<pid_t>(ProcessesInHome("acqserver").at(0)), SIGKILL);
+  const Client next;
+  EXPECT_EQ(last.WaitForExit(), 0);
+  peer_.Run("r = Receiver('10.9.0.1')");
+  EXPECT_TRUE(peer_.Sees("r.blocks"));
 }
 
 TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {

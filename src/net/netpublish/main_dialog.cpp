@@ -246,6 +246,7 @@ void CNetSenderDlg::KeepServerGoing() {
   const int code = port_.NumFileUsed(0);
   if (code == UseCode::kServerLost || code == UseCode::kNotConnected) {
     if (isVisible()) qWarning("netpublish: сервер данных завершён, так как другие программы не запущены");
+    has_lost_server_ = code == UseCode::kServerLost;
     return Quit();
   }
   // That may also be the time of another server, which has taken the place of a killed one unnoticed.

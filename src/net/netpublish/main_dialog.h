@@ -25,6 +25,9 @@ class CNetSenderDlg : public net::LinkDialog {
   /// Frees the port, saves the settings and tells the panel. Returns what the user must still be told.
   QString Shutdown();
 
+  /// Whether that is why it ends.
+  bool HasLostServer() const { return has_lost_server_; }
+
  protected:
   QByteArray SettingsForPanel(std::int32_t panel_word) override;
   void TakeFromPanel(const QByteArray& block) override;
@@ -56,6 +59,7 @@ class CNetSenderDlg : public net::LinkDialog {
   std::optional<int> marked_round_;
   std::vector<int> marked_channels_;  ///< Those that were described in that round.
   std::uint32_t time_zeros_ = 0;      ///< Of `port_`, at the last look.
+  bool has_lost_server_ = false;
   std::vector<in_addr_t> listed_addresses_;
   QString chosen_address_;  ///< As in the list, also while it is away; empty before there was a choice.
   std::optional<Senders> senders_;
