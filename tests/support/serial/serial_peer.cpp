@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -30,6 +31,9 @@ SerialPeer::SerialPeer(const QString& port_name, Behaviour behaviour) : line_(O_
 void SerialPeer::Serve(const std::stop_token& stop, const Behaviour& behaviour) const {
   QByteArray unsent;
   while (!stop.stop_requested()) {
+    // A real port is free again once its holder was killed. This one is never closed, and stays that one's for all but
+    // root.
+    ::ioctl(line_.near_end().Get(), TIOCNXCL);
     if (unsent.isEmpty()) {
       char received[256];
       unsent = behaviour({received, std::max<ssize_t>(read(line_.far_end().Get(), received, sizeof(received)), 0)});

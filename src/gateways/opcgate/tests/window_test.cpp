@@ -185,11 +185,11 @@ TEST_F(Window, UnsavedChangesAreGivenUpOnlyOnRequest) {
       complaint = test::TextOf(dialog);
     } else {
       Control<QAbstractItemView>(dialog, "listView").clearSelection();
-      Control<QLineEdit>(dialog, "fileNameEdit").setText("/proc/unwritable.qxoc");
+      Control<QLineEdit>(dialog, "fileNameEdit").setText("/dev/null/unwritable.qxoc");
     }
     static_cast<QDialog&>(dialog).accept();
   }));
-  EXPECT_EQ(complaint, QString("Не удалось записать файл /proc/unwritable.qxoc: ") + std::strerror(ENOENT));
+  EXPECT_EQ(complaint, QString("Не удалось записать файл /dev/null/unwritable.qxoc: ") + std::strerror(ENOTDIR));
   EXPECT_TRUE(Exits("No"));
 }
 

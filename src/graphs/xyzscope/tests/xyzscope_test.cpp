@@ -307,9 +307,9 @@ TEST_F(Xyzscope, TellsWhenThereIsNothingToWriteOrNoWayTo) {
     }
   });
   watch.start(10);
-  ChooseFile([&] { Click(Control(scope, "record")); }, "/proc/report.dtu");
+  ChooseFile([&] { Click(Control(scope, "record")); }, "/dev/null/report.dtu");
   EXPECT_TRUE(WaitFor([&] { return !message.isEmpty(); }));
-  EXPECT_EQ(message, QString("Не удалось записать файл /proc/report.dtu: ") + std::strerror(ENOENT));
+  EXPECT_EQ(message, QString("Не удалось записать файл /dev/null/report.dtu: ") + std::strerror(ENOTDIR));
 }
 
 }  // namespace
