@@ -23,7 +23,7 @@ namespace {
 using namespace test;
 
 QELORA_INSTRUMENT_SCENARIO(selgauge, .settings_file = "sel01.cfg", .block_size = 328, .copy_data_code = 3,
-                           .family = frame::Family::kOlder, .probe = {304, 2});
+                           .family = frame::Family::kOlder, .probe = {304, 2}, .fitted = {320, 8});
 
 TEST(SelectiveVoltmeter, TheBandSetsHowMuchOfTheBlockCounts) {
   // A quarter of the rate, for the first 40 of 100 samples.
