@@ -50,7 +50,8 @@ std::optional<DocumentContents> LoadDocument(const QString& path, const Progress
 QString CannotOpenText(const QString& path, const QString& file_stamp) {
   const bool is_being_written = QFileInfo::exists(path) && FileStamp(path) != file_stamp;
   return QString("Невозможно открыть файл! ") +
-         (is_being_written ? "Его изменяет другая программа." : "Возможно неправильная кодировка.");
+         (is_being_written ? "Его изменяет другая программа."
+                           : "Возможно неправильная кодировка или более 2 000 000 000 отсчётов.");
 }
 
 CRecbrowseDoc::CRecbrowseDoc(const QString& path, DocumentContents contents)

@@ -212,10 +212,13 @@ TEST_F(Files, ATableWithTextsAmongItsRowsIsSavedUnderAnotherName) {
 }
 
 TEST_F(Files, WhatCannotBeReadOrWrittenIsTold) {
+  const QString long_record = Pair("long", "FORMAT f2\nFRQ 25000", "np.zeros(0)");
+  ASSERT_TRUE(QFile::resize(ScratchPath("long.ana"), 8'000'000'004));  // It takes no space.
   for (const QString& path : {ScratchPath("missing.dtu"), Table("lone.anp", "name\nFRQ 1"), Table("cut.gru", "QELORA"),
-                              Table("table.txt", "1 2"), Pair("wide", "FORMAT f3", "np.zeros(3)")}) {
+                              Table("table.txt", "1 2"), Pair("wide", "FORMAT f3", "np.zeros(3)"), long_record}) {
     EXPECT_FALSE(frame_->OpenDocument(path)) << path.toStdString();
-    EXPECT_EQ(TakeMessage(), "Невозможно открыть файл! Возможно неправильная кодировка.");
+    EXPECT_EQ(TakeMessage(),
+              "Невозможно открыть файл! Возможно неправильная кодировка или более 2 000 000 000 отсчётов.");
   }
   EXPECT_TRUE(frame_->Views().empty());
 
