@@ -1,5 +1,7 @@
 #include "platform/serial/serial_line.h"
 
+#include <poll.h>
+
 #include <QDeadlineTimer>
 #include <QLockFile>
 #include <algorithm>
@@ -45,6 +47,11 @@ bool OpenAlone(QSerialPort& port, QString device) {
   return false;
 }
 
+bool IsUnplugged(const QSerialPort& port) {
+  pollfd hangup{port.handle(), 0, 0};  // It is told unasked.
+  return ::poll(&hangup, 1, 0) > 0;
+}
+
 std::unique_ptr<SerialLine> SerialLine::Open(const SerialPort& port, int baud, std::stop_token stop,
                                              QSerialPort::StopBits stop_bits) {
   std::unique_ptr<SerialLine> line(new SerialLine(port, std::move(stop)));
@@ -72,7 +79,8 @@ QByteArray SerialLine::Read(std::chrono::milliseconds timeout) {
 
 bool SerialLine::IsOpen() const {
   const QSerialPort::SerialPortError error = port_->error();
-  return port_->isOpen() && (error == QSerialPort::NoError || error == QSerialPort::TimeoutError);
+  return port_->isOpen() && (error == QSerialPort::NoError || error == QSerialPort::TimeoutError) &&
+         !IsUnplugged(*port_);
 }
 
 bool SerialLine::EnsureOpen() {

@@ -17,6 +17,9 @@ namespace qelora::platform {
 /// way.
 bool OpenAlone(QSerialPort& port, QString device);
 
+/// Whether an open port's device has gone. QSerialPort may report no error then, only that nothing comes.
+bool IsUnplugged(const QSerialPort& port);
+
 /// An open port with 8 data bits and no parity, shared with nobody. Its calls wait, so it is for a worker
 /// thread, which also opens and destroys it. They fail soon after a stop is requested, and while the port is unplugged.
 class SerialLine {
@@ -36,7 +39,7 @@ class SerialLine {
   const QString& Name() const { return name_; }
   const QString& Device() const { return device_; }
 
-  /// False from the first call that finds the port unplugged until one that finds it back.
+  /// False from when the port is unplugged until a call that finds it back.
   bool IsOpen() const;
 
   /// From now on a stop does not end its calls.

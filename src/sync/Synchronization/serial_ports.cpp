@@ -9,6 +9,8 @@ namespace {
 
 /// A port that is slower than its source, or stuck, loses bytes rather than hoard them.
 constexpr qint64 kMostUnwrittenBytes = 16'384;
+/// Until it is closed, a port that is unplugged keeps the event loop busy.
+constexpr std::chrono::milliseconds kWatchPeriod{50};
 
 }  // namespace
 
@@ -17,17 +19,9 @@ SerialPorts::SerialPorts(std::span<const SyncSourceRow> rows, const Receiver& re
     if (!rows[row].is_serial_port) continue;
     QSerialPort& port = ports_[row];
     QObject::connect(&port, &QSerialPort::readyRead, [&port, row, receiver] { receiver(row, port.readAll()); });
-    const auto close = [this, &port, row] {
-      if (!port.isOpen()) return;  // It is no longer needed.
-      port.close();
-      lost_.insert(row);
-    };
-    const auto close_if_unplugged = [&port, close](QSerialPort::SerialPortError error) {
-      const bool failed = error == QSerialPort::ResourceError || error == QSerialPort::ReadError;
-      if (failed) QMetaObject::invokeMethod(&port, close, Qt::QueuedConnection);
-    };
-    QObject::connect(&port, &QSerialPort::errorOccurred, close_if_unplugged);
   }
+  watch_.callOnTimeout([this] { CloseUnplugged(); });
+  watch_.start(kWatchPeriod);
 }
 
 void SerialPorts::Apply(const SyncSettings& settings) {
@@ -47,6 +41,14 @@ void SerialPorts::Forward(int row, const QByteArray& bytes) {
   for (auto& [port_row, port] : ports_) {
     if (rows_[port_row].port_number != settings_.output_port[row] || IsInput(settings_, rows_[port_row])) continue;
     if (port.isOpen() && port.bytesToWrite() < kMostUnwrittenBytes) port.write(bytes);
+  }
+}
+
+void SerialPorts::CloseUnplugged() {
+  for (auto& [row, port] : ports_) {
+    if (!port.isOpen() || !platform::IsUnplugged(port)) continue;
+    port.close();
+    lost_.insert(row);
   }
 }
 

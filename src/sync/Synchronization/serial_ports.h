@@ -2,6 +2,7 @@
 
 #include <QByteArray>
 #include <QSerialPort>
+#include <QTimer>
 #include <functional>
 #include <map>
 #include <set>
@@ -28,6 +29,7 @@ class SerialPorts {
   void Forward(int row, const QByteArray& bytes);
 
  private:
+  void CloseUnplugged();
   void ApplyToPort(int port_row, const SyncSettings& previous);
   bool Open(int port_row);
 
@@ -35,6 +37,7 @@ class SerialPorts {
   SyncSettings settings_;
   std::map<int, QSerialPort> ports_;  ///< By row.
   std::set<int> lost_;                ///< The rows of ports that are needed but taken or unplugged.
+  QTimer watch_;
 };
 
 }  // namespace qelora::synchronization

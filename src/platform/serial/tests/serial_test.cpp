@@ -79,6 +79,7 @@ TEST(SerialLine, AWaitEndsWhenThePortIsUnpluggedAndGoesOnWhenItIsBack) {
   ASSERT_TRUE(line);
   peer.reset();
   EXPECT_EQ(line->Read(std::chrono::hours(1)), "");
+  EXPECT_FALSE(line->IsOpen()) << "a program that only listens learns it too";
   EXPECT_FALSE(line->Write("a", std::chrono::hours(1)));
   EXPECT_FALSE(line->IsOpen());
   const SerialPeer other("COM2");  // It takes the device's old name.
