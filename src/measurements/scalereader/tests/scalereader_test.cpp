@@ -163,7 +163,12 @@ TEST_F(Scalereader, FindsScalesThatSendASingleFrameWhileItListens) {
     next.setRemainingTime(3000);
     return Frame(125, 8);
   });
-  EXPECT_TRUE(WaitForReading(Control(RunningDialog<MainDialog>(), "weight"), 12.5, 0));
+  std::atomic<float> weight = 0;
+  const std::jthread reader([&](const std::stop_token& stop) {
+    const ScaleHandlers handlers{.on_found = [](const auto&) {}, .on_weight = [&](float newest) { weight = newest; }};
+    while (!stop.stop_requested()) ReadScales(stop, handlers);  // A search may also fall between two frames.
+  });
+  EXPECT_TRUE(WaitFor([&] { return weight == 12.5f; }));
 }
 
 TEST_F(Scalereader, HasNoWeightFromBeforeASilence) {
