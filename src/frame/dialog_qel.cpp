@@ -96,7 +96,7 @@ bool CDialog_QEL::ReportMessage(const QString& text, EventType type, std::uint32
   const bool is_stored = logviewctl::CLogviewctlCtrl::AddMessage(
       type, event_id, prefix + text + (code != 0 ? logviewctl::ErrorCodeText(code) : QString()));
   if (type != EventType::kError && type != EventType::kWarning) return is_stored;
-  emit ProblemReported(type == EventType::kError ? WM_PANEL_ERROR : WM_PANEL_WARNING, {});
+  emit ProblemReported(type == EventType::kError ? WM_PANEL_ERROR : WM_PANEL_WARNING, QPrivateSignal());
   return is_stored;
 }
 

@@ -10,6 +10,8 @@ namespace qelora::histview {
 
 /// The histogram as curve 0, and after it the curves that are on.
 class HistogramChart : public glchart::CGlchartCtrl {
+  Q_OBJECT
+
  public:
   HistogramChart();
 

@@ -7,6 +7,8 @@ namespace qelora::thdgauge {
 
 /// The fundamental, the first harmonics, a rule and the coefficient.
 class HarmonicsTable : public frame::CListCtrlEx {
+  Q_OBJECT
+
  public:
   HarmonicsTable();
 

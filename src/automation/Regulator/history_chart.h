@@ -11,6 +11,8 @@ namespace qelora::regulator {
 
 /// The measured value, the set value and the output over the last steps, the newest at time 0.
 class HistoryChart : public glchart::CGlchartCtrl {
+  Q_OBJECT
+
  public:
   HistoryChart();
 

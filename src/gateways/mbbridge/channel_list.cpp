@@ -49,7 +49,7 @@ std::vector<ListedChannel> MergeChannelList(std::span<const ChannelRecord> saved
     const auto place = std::ranges::find_if(list, [&](const ListedChannel& listed) {
       return !listed.source && IsSameChannel(listed.record, present[index]);
     });
-    (place != list.end() ? *place : list.emplace_back()) = {present[index], index};
+    (place != list.end() ? *place : list.emplace_back()) = ListedChannel{present[index], index};
   }
   std::ranges::stable_sort(list, {}, [](const ListedChannel& listed) {
     return std::tuple(listed.record.board_serial, listed.record.node, listed.record.base_register);

@@ -10,6 +10,8 @@ QString CompactPath(const QString& path, int width, const QFontMetrics& metrics)
 
 /// A read-only line that shows a folder shortened to its width, with the whole path as its tool tip.
 class FolderEdit : public QLineEdit {
+  Q_OBJECT
+
  public:
   explicit FolderEdit(QWidget* parent = nullptr);
 

@@ -11,6 +11,8 @@ namespace qelora::autolog {
 
 /// A box for a number, which is held to its limits when the box is left.
 class NumberEdit : public QLineEdit {
+  Q_OBJECT
+
  public:
   using Limit = std::function<double(double)>;
 
