@@ -133,9 +133,9 @@ TEST(Median, AgreesWithScipy) {
     MedianFilter(std::span(actual).last(length), width);
   }
   EXPECT_TRUE(AllNear(actual, Judge(input, R"(
-from scipy.ndimage import median_filter
+from scipy.ndimage import generic_filter
 for length, width in (1000, 17), (1000, 3), (5, 17), (1, 3), (10, 1):
-    results.append(median_filter(x[:length], width, mode='nearest')))"),
+    results.append(generic_filter(x[:length], np.median, width, mode='nearest')))"),
                       0));
 }
 

@@ -103,7 +103,7 @@ TEST(GpsReceiver, TheExamplesStandsStillAndYetWandersSlowlyByAMetre) {
       squares += std::pow(metres(fix), 2);
       EXPECT_NEAR(metres(fix), metres(fix - 1), 1);
     }
-    EXPECT_NEAR(std::sqrt(squares / 1800), 1, 0.2) << axis.coordinate;
+    EXPECT_NEAR(std::sqrt(squares / static_cast<double>(fixes.size())), 1, 0.2) << axis.coordinate;
   }
 }
 

@@ -35,7 +35,10 @@ class Window : public testing::Test {
     emit Tree().customContextMenuRequested(Tree().visualItemRect(Row(row)).center());
     auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     for (QAction* action : menu->actions()) {
-      if (action->text() == entry) QTest::mouseClick(menu, Qt::LeftButton, {}, menu->actionGeometry(action).center());
+      if (action->text() != entry) continue;
+      menu->setActiveAction(action);
+      QTest::keyClick(menu, Qt::Key_Return);
+      return;
     }
   }
 
