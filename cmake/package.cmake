@@ -25,6 +25,7 @@ set(CPACK_STRIP_FILES ON)
 # The libraries that the programs link, and what they only load: fonts, icons and Qt's own texts in Russian.
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS_PRIVATE_DIRS ${CMAKE_LIBRARY_OUTPUT_DIRECTORY})
-set(CPACK_DEBIAN_PACKAGE_DEPENDS "fonts-dejavu-core, fonts-liberation, libqt6svg6, qt6-translations-l10n")
+set(CPACK_DEBIAN_PACKAGE_DEPENDS
+    "fonts-dejavu-core, fonts-liberation, qt6-svg-plugins | libqt6svg6 (<< 6.7), qt6-translations-l10n")
 set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "ca-certificates, xdg-utils")
 include(CPack)
