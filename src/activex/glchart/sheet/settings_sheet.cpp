@@ -49,7 +49,7 @@ void SettingsSheet::ShowAt(QPoint corner) {
 }
 
 bool SettingsSheet::event(QEvent* event) {
-  const bool left_for_another_window = event->type() == QEvent::WindowDeactivate && isVisible() &&
+  const bool left_for_another_window = event->type() == QEvent::WindowDeactivate && !isHidden() &&
                                        std::ranges::none_of(findChildren<QDialog*>(), &QDialog::isVisible);
   if (left_for_another_window) reject();
   return QDialog::event(event);
