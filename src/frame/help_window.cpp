@@ -73,6 +73,8 @@ void HelpWindow::FitPage() {
     format.setCellPadding(kCellPadding);
     table->setFormat(format);
   }
+  // A table that grows may leave the end of the page without a place, which nobody could scroll to.
+  document->markContentsDirty(0, document->characterCount());
 }
 
 void HelpWindow::ScrollToHeading(const QString& anchor) {
