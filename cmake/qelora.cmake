@@ -303,7 +303,8 @@ function(_qelora_add_level level)
 endfunction()
 
 # Optimising test code would take several times longer than running it. The C library's checks need optimised code.
-set(QELORA_OPTIONS_Test -O0 -U_FORTIFY_SOURCE)
+# GCC 14 takes a widget that was found by a temporary name for a part of that name.
+set(QELORA_OPTIONS_Test -O0 -U_FORTIFY_SOURCE -Wno-dangling-reference)
 # So would optimising the windows' code together with the checks of the address sanitizer.
 if(QELORA_SANITIZE MATCHES "address")
   set(QELORA_OPTIONS_Widgets -O0)

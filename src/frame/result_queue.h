@@ -33,7 +33,7 @@ class WaitingLine {
   std::optional<Value> Take() {
     const std::lock_guard lock(mutex_);
     if (values_.empty()) return std::nullopt;
-    std::optional<Value> value(std::move(values_.front()));
+    Value value = std::move(values_.front());
     values_.pop_front();
     return value;
   }
