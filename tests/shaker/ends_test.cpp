@@ -34,6 +34,7 @@ class OutputScenario : public testing::TestWithParam<Generator>, public test::Sh
   void AwaitDrive(test::RemoteWindow& program) {
     ASSERT_TRUE(test::WaitFor([&] {
       // A busy computer makes a break longer, and after one of more than 5 s only the user switches on again.
+      program.TryPress("OK");  // Regulator says first that it is off.
       program.TryPress(GetParam().resume_button);
       return DrivePeak(TraceClock() - 0.5, TraceClock()) > 0;
     }));
