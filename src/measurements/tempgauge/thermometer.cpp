@@ -21,13 +21,13 @@ void SensorKind::SetNominalOhms(double ohms) {
 
 SensorKind SensorKind::OfAnotherSensor() const {
   SensorKind kind;
-  kind.nominal_ohms_ = nominal_ohms_;
+  kind.nominal_ohms_ = kind.former_ohms_ = nominal_ohms_;
   return kind;
 }
 
 double SensorKind::Follow(double ohms) {
   // Until the kind is known, the last one is taken as long as a platinum sensor would be between -60 and 200 °C.
-  const double fewest_ohms_of_100 = nominal_ohms_ == 50 ? 90 : nominal_ohms_ == 100 ? 74 : 81.6;
+  const double fewest_ohms_of_100 = former_ohms_ == 50 ? 90 : former_ohms_ == 100 ? 74 : 81.6;
   constexpr int kLongerThanALooseContact = 20;
   const double likely = ohms < fewest_ohms_of_100 ? 50 : 100;
   const bool is_sensor = ohms > 30 && ohms < 400;
@@ -38,7 +38,9 @@ double SensorKind::Follow(double ohms) {
   blocks_of_another_ = is_another ? blocks_of_another_ + 1 : 0;
   const bool is_steady = blocks_of_another_ == kLongerThanALooseContact;
   if (is_another && (!is_known_ || is_steady)) nominal_ohms_ = likely;
-  is_known_ |= is_another && (is_certain || is_steady);
+  // While a sensor is being plugged in it seems to have any resistance, so only what was expected counts at once.
+  const bool is_expected = likely == (former_ohms_ == 50 ? 50 : 100);
+  is_known_ |= is_another && ((is_certain && is_expected) || is_steady);
   return nominal_ohms_ > 0 ? nominal_ohms_ : likely;
 }
 

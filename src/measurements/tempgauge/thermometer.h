@@ -53,6 +53,7 @@ class SensorKind {
 
  private:
   double nominal_ohms_ = 0;
+  double former_ohms_ = 0;  ///< Of the sensor before this one.
   bool is_known_ = false;
   int blocks_of_another_ = 0;
 };

@@ -64,6 +64,7 @@ TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorInHeatAndCold) {
       {"first measured in heat, and then colder", {150.0f, 76.33f}, -61.5},
       {"first measured at 0 °C, and then colder", {100, 76.33f}, -61.5},
       {"first measured without a sensor", {kBrokenWire, 70}, 103.9},
+      {"plugged in in the cold", {0, 85}, -39},
       {"a broken wire in the cold", {107.79f, 80.31f, kBrokenWire, 0, 80.31f}, -51.1},
       {"a loose contact in the cold", {107.79f, 107.79f, 107.79f, 80.31f, 40, 80.31f}, -51.1, 1},
       {"another sensor of 50 Ω", {107.79f, 53.9f}, 20.3},
