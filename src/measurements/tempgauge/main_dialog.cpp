@@ -74,7 +74,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   const bool is_direct = HasCurrentSource(port(), settings().measured);
   circuit_ = {is_direct ? Excitation::kDirect : Excitation::kAlternating, kSensors[settings().sensor],
               settings().offset_deg};
-  engine_.TurnTo(settings().measured_id);
+  engine_.TurnTo(settings().measured_id, channels().IsRecord());
   published_.DescribeAsResultOf(measured, {.title = "Темп.", .unit = kDegrees, .max_level = 200, .min_level = 0.01f});
   MeasureBy(PlanFor(settings(), measured.rate_hz), source);
 }

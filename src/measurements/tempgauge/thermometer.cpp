@@ -44,9 +44,11 @@ double SensorKind::Follow(double ohms) {
   return nominal_ohms_ > 0 ? nominal_ohms_ : likely;
 }
 
-void Thermometer::TurnTo(std::int32_t channel_id) {
-  kinds_.try_emplace(channel_id, kind().OfAnotherSensor());
-  channel_id_ = channel_id;
+void Thermometer::TurnTo(std::int32_t channel_id, bool is_recorded) {
+  const Channel channel{is_recorded, channel_id};
+  kinds_.try_emplace(channel, kind().OfAnotherSensor());
+  channel_ = channel;
+  if (!is_recorded) std::erase_if(kinds_, [](const auto& known) { return known.first.first; });
 }
 
 double Thermometer::Measure(const Circuit& circuit, const Signal& measured, const Signal& reference) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <utility>
 
 #include "dsp/quadrature.h"
 #include "measurements/common/signal.h"
@@ -64,14 +65,17 @@ class Thermometer {
   /// more than noise, nor when an alternating voltage is, or has less than one whole period.
   double Measure(const Circuit& circuit, const Signal& measured, const Signal& reference);
 
-  /// From now on `Measure` gets the voltage of that channel, which has a sensor of its own.
-  void TurnTo(std::int32_t channel_id);
-  SensorKind& kind() { return kinds_[channel_id_]; }
+  /// From now on `Measure` gets the voltage of that channel, which has a sensor of its own. In a record the identity is
+  /// only a place, where the next record has another sensor, so a live channel ends what is known of it.
+  void TurnTo(std::int32_t channel_id, bool is_recorded = false);
+  SensorKind& kind() { return kinds_[channel_]; }
 
  private:
+  using Channel = std::pair<bool, std::int32_t>;  ///< Whether it is recorded, and its identity.
+
   dsp::QuadratureDetector detector_;
-  std::int32_t channel_id_ = -1;
-  std::map<std::int32_t, SensorKind> kinds_;
+  Channel channel_{false, -1};
+  std::map<Channel, SensorKind> kinds_;
 };
 
 }  // namespace qelora::tempgauge

@@ -141,28 +141,30 @@ TEST_F(Tempgauge, TakesAChannelWithoutAModuleForAlternatingCurrent) {
 }
 
 TEST_F(Tempgauge, TakesARecordsCircuitFromTheModuleThatRecordedIt) {
-  const QTemporaryDir folder;
-  for (const auto& [name, volts] : {std::pair{"sig0001", 0.2f}, {"sig0002", 1.0f}}) {
-    const std::vector<float> samples(100'000, volts);
-    WriteFile(folder.filePath(name) + QString(".ana"), platform::BytesOf(samples).toByteArray());
-    WriteFile(folder.filePath(name) + QString(".anp"),
-              "U\nFRQ 25000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001\nTypeAdc 15\n");
-  }
   RunningDialog<MainDialog> meter;
   Choose(Control<QComboBox>(meter, "reference"), kAcReference);
   EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t  98.47"));
 
   server::ServerInfoS& server = client_.PointAllInfo();
-  ASSERT_TRUE(platform::WritePathField(server.ReaderFolder, folder.path() + "/"));
-  server.ReaderMode = server::PlaybackMode::kEnter;
-  ASSERT_TRUE(WaitFor([&] { return meter.channels().IsRecord(); }));
-  server.ReaderCommand = server::PlaybackCommand::kStart;
-  client_.WaitUntil(0, 3);
-  EXPECT_TRUE(WaitForReading(Control(meter, "temperature"), 5.115, 0.005));
+  for (const float sensor_v : {0.1f, 0.2f}) {
+    const QTemporaryDir folder;
+    for (const auto& [name, volts] : {std::pair{"sig0001", sensor_v}, {"sig0002", 1.0f}}) {
+      const std::vector<float> samples(100'000, volts);
+      WriteFile(folder.filePath(name) + QString(".ana"), platform::BytesOf(samples).toByteArray());
+      WriteFile(folder.filePath(name) + QString(".anp"),
+                "U\nFRQ 25000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001\nTypeAdc 15\n");
+    }
+    ASSERT_TRUE(platform::WritePathField(server.ReaderFolder, folder.path() + "/"));
+    server.ReaderMode = server::PlaybackMode::kEnter;
+    ASSERT_TRUE(WaitFor([&] { return meter.channels().IsRecord(); }));
+    server.ReaderCommand = server::PlaybackCommand::kStart;
+    client_.WaitUntil(0, 3.9);
+    EXPECT_TRUE(WaitForReading(Control(meter, "temperature"), 5.115, 0.005)) << sensor_v;
 
-  server.ReaderMode = server::PlaybackMode::kLeave;
-  ASSERT_TRUE(WaitFor([&] { return meter.channels().Count() > 2; }));
-  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t  98.47"));
+    server.ReaderMode = server::PlaybackMode::kLeave;
+    ASSERT_TRUE(WaitFor([&] { return meter.channels().Count() > 2; }));
+    EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t  98.47"));
+  }
 }
 
 /// A module with current sources, at whose inputs are a sensor and its reference resistor.
