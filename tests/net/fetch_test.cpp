@@ -272,9 +272,10 @@ TEST_F(Netfetch, ARecordAndTheNextOneHaveTheChannelsOfASenderThatWasStartedAgain
   client_->WaitUntil(0, AwaitFlow(2) + 1);
   HostedProgram writer("writer");
   const auto send = [&](int code, double value = 0) { writer.SetParam(code, value); };
-  constexpr int kPreamble = 1, kDuration = 2, kStop = 127, kStart = 255;
+  constexpr int kPreamble = 1, kDuration = 2, kStop = 127, kStart = 255, kAlive = 255;
   send(kPreamble, 0);
   send(kDuration, 1000);
+  writer.NextResult(kAlive);  // While it starts, commands wait, and with them the record's begin.
   send(kStart);
   client_->WaitSeconds(0, 2);
 
