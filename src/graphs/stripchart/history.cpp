@@ -24,12 +24,18 @@ bool History::Shape(const std::vector<RowKey>& rows, int length, double now, dou
     dates_.resize(length);
     for (int position = 0; position < length; ++position) dates_[position] = now - (length - 1 - position) * step_days;
   }
-  if (rows == keys_) return false;
   const std::vector<RowKey> keys_before = std::exchange(keys_, rows);
+  if (keys_ == keys_before) return false;
   const std::vector<std::vector<float>> rows_before = std::exchange(rows_, {});
   bool has_new = false;
   for (const RowKey& key : keys_) {
-    const auto known = std::ranges::find(keys_before, key);
+    auto known = std::ranges::find(keys_before, key);
+    if (known == keys_before.end()) {
+      // A module that was plugged in again, or a program that was started again, has channels of other numbers.
+      known = std::ranges::find_if(keys_before, [&](RowKey before) {
+        return std::exchange(before.channel, key.channel).id == key.channel.id && before == key;
+      });
+    }
     const bool is_new = known == keys_before.end();
     rows_.push_back(is_new ? std::vector(length, kGap) : rows_before[known - keys_before.begin()]);
     has_new |= is_new;

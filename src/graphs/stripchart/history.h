@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "graphs/stripchart/quantity.h"
+#include "server/dataport/channel_ref.h"
 
 namespace qelora::stripchart {
 
@@ -17,7 +18,7 @@ struct Point {
 
 /// What a row's points are known by, wherever the row stands.
 struct RowKey {
-  std::int32_t channel_id = 0;
+  dataport::ChannelRef channel = {};
   Kind kind = Kind::kRms;
   double reference_hz = 0;  ///< Of a phase.
   QString played = {};      ///< The record's channel, which is known by its place alone.

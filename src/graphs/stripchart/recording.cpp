@@ -45,7 +45,7 @@ void Recording::Configure(const Settings& settings, const frame::ChannelList& ch
   for (int row = 0; row < settings.rows.count; ++row) {
     const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
     const Kind kind = settings.rows.kinds[row];
-    rows.push_back({channel.id, kind, kind == Kind::kPhase ? settings.reference_hz : 0,
+    rows.push_back({channel.Ref(), kind, kind == Kind::kPhase ? settings.reference_hz : 0,
                     channel.from_record ? channel.name : QString(), channel.unit});
   }
   const bool is_record = channels.IsRecord();

@@ -211,6 +211,28 @@ TEST_F(RecordingTest, LiveCurvesAreThereAgainBehindAGapWhenRecordsHaveBeenPlayed
   }
 }
 
+TEST_F(RecordingTest, ACurveBelongsToItsChannelWhenPublishedOnesMoveAndWhenTheirProgramIsStartedAgain) {
+  struct Published {
+    int id, number;
+  };
+  const auto configure = [&](Published first, Published second) {
+    const auto channel = [](Published of) { return frame::ChannelInfo{.id = of.id, .number = of.number}; };
+    recording->Configure(settings, frame::ChannelList({channel(first), channel(second)}));
+  };
+  settings.rows.count = 2;
+  configure({10, 1}, {11, 2});
+  recording->Append({platform::ToOleDate(QDateTime(QDate(2024, 3, 9), QTime())), {1, 2}});
+  const std::pair<Published, Published> moves[] = {
+      {{11, 1}, {10, 2}},
+      {{11, 3}, {10, 4}},
+      {{10, 3}, {10, 4}}};  // Sorted, started again, and the second one deleted.
+  for (const auto& [first, second] : moves) {
+    configure(first, second);
+    EXPECT_EQ(Curve(0), "nan nan nan nan 1") << first.number;
+    EXPECT_EQ(Curve(1), "nan nan nan nan 2") << second.number;
+  }
+}
+
 TEST_F(RecordingTest, SwitchingTheLogOnPutsItsOldLinesBeforeThePointsThatItDoesNotHave) {
   Record({1});
   settings.write_file = 0;
