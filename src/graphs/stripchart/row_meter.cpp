@@ -12,9 +12,9 @@ namespace qelora::stripchart {
 
 bool RowPlan::operator==(const RowPlan& other) const {
   using server::IsSameLevel;
-  return kind == other.kind && channel_id == other.channel_id && rate_hz == other.rate_hz &&
-         IsSameLevel(max_level, other.max_level) && IsSameLevel(min_level, other.min_level) &&
-         reference == other.reference && shift == other.shift;
+  return kind == other.kind && (channel == other.channel || channel.id == other.channel.id) &&
+         rate_hz == other.rate_hz && IsSameLevel(max_level, other.max_level) &&
+         IsSameLevel(min_level, other.min_level) && reference == other.reference && shift == other.shift;
 }
 
 double PhaseReference::LagOf(std::span<const float> block, std::int64_t first) {

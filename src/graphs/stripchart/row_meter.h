@@ -7,6 +7,7 @@
 
 #include "dsp/quadrature.h"
 #include "graphs/stripchart/quantity.h"
+#include "server/dataport/channel_ref.h"
 
 namespace qelora::stripchart {
 
@@ -16,14 +17,14 @@ inline constexpr float kGap = std::numeric_limits<float>::quiet_NaN();
 /// What a row measures, and the facts of its channel.
 struct RowPlan {
   Kind kind = Kind::kRms;
-  std::int32_t channel_id = 0;
+  dataport::ChannelRef channel = {};
   float rate_hz = 0;
   float max_level = 0;
   float min_level = 0;
   float reference = 1;  ///< The level of 0 dB.
   float shift = 0;
 
-  /// Rounding of the levels aside.
+  /// Rounding of the levels aside. One of a channel's identity and number may have changed.
   bool operator==(const RowPlan& other) const;
 };
 

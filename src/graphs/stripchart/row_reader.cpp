@@ -15,7 +15,7 @@ RecordingPlan PlanRecording(const Settings& settings, const frame::ChannelList& 
   RecordingPlan plan{.rows = {}, .interval_s = settings.IntervalSeconds(), .reference_hz = settings.reference_hz};
   for (int row = 0; row < settings.rows.count; ++row) {
     const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
-    plan.rows.push_back({settings.rows.kinds[row], channel.id, channel.rate_hz, channel.max_level, channel.min_level,
+    plan.rows.push_back({settings.rows.kinds[row], channel.Ref(), channel.rate_hz, channel.max_level, channel.min_level,
                          channel.reference, -channel.middle});
   }
   return plan;
@@ -167,7 +167,7 @@ std::optional<double> RowReader::NewestTime(int row) {
   const double time_s = port().CurrentTime(channel.index());
   const double lead_s = port().CurrentTime(channel.index(), kLead);
   RowPlan present = plan_.rows[row];
-  present.channel_id = port().ChannelId(channel.index()).value_or(frame::kUnknownChannelId);
+  present.channel = port().Ref(channel.index()).value_or(dataport::ChannelRef());
   present.rate_hz = channel.RateHz();
   present.max_level = port().MaxLevel(channel.index());
   present.shift = port().ShifLevel(channel.index());

@@ -37,7 +37,7 @@ class Desk : public RowSignals {
   Desk(std::vector<Input> all_inputs, double interval_s, double reference_hz = 50, double begun_s = 3)
       : inputs(std::move(all_inputs)), now_s(begun_s) {
     RecordingPlan plan{{}, interval_s, reference_hz};
-    for (const Input& input : inputs) plan.rows.push_back({input.kind, 0, input.rate_hz, 10'000, 0.3f, 0.001f});
+    for (const Input& input : inputs) plan.rows.push_back({input.kind, {}, input.rate_hz, 10'000, 0.3f, 0.001f});
     recorder.emplace(plan, *this);
   }
 
@@ -248,7 +248,7 @@ TEST(Recorder, AnotherIntervalGoesOnWhereTheLastOneHasEnded) {
   Desk desk({{Kind::kDc, [](double t) { return t; }}}, 0.1);
   const auto first_after = [&](double now_s, double recorded_s) {
     desk.now_s = now_s;
-    desk.recorder.emplace(RecordingPlan{{{Kind::kDc, 0, 25'000, 10'000, 0.3f, 0.001f}}, 0.1}, desk, recorded_s);
+    desk.recorder.emplace(RecordingPlan{{{Kind::kDc, {}, 25'000, 10'000, 0.3f, 0.001f}}, 0.1}, desk, recorded_s);
     return desk.RunTo(now_s + 1).at(0)[0] + 0.1;  // A block is two steps long.
   };
   EXPECT_NEAR(desk.RunTo(3.96).back()[0] + 0.1, 3.9, 1e-3);

@@ -547,31 +547,38 @@ TEST(Stripchart, ARowGoesOnWhenItsChannelsTimeIsSetBack) {
   }
 }
 
-TEST(Stripchart, AnIntervalGoesOnWhenASensitivityChangesInItsLastDigit) {
+TEST(Stripchart, AnIntervalGoesOnWhenASensitivityChangesInItsLastDigitOrTheChannelGetsAnotherIdentity) {
   const test::Rig rig({.inputs = {test::Dc(1)}});
   test::Client client;
-  test::Publisher source("Source", 100, "mV", 32'768);
-  const int channel = client.WaitForChannel("Source");
-  client.WaitSeconds(0, 1);
-  client.WaitUntil(channel, source.Append(std::vector(100, 1000.f)));
-  Settings settings;
-  SetRows(settings, {{channel, Kind::kDc}}, 3);
-  std::atomic<float> first = 0;
-  RowReader reader(client, [&](const IntervalPoints& points) {
-    if (first == 0) first = points.values[0];
-  });
-  reader.Start(settings, frame::ChannelList::Read(client));
-  client.WaitUntil(channel, source.Append(std::vector(150, 1000.f)));
-  QTest::qWait(200);
-  const float range = std::nextafter(32'768.f, 0.f);
-  source.VrtChnInfo(0, "Source", "mV", 100, range, 1, 0.001f);
-  ASSERT_TRUE(WaitFor([&] { return client.MaxLevel(channel) == range; }));
-  client.WaitUntil(channel, source.Append(std::vector(50, 1000.f)));
-  QTest::qWait(200);
-  reader.Start(settings, frame::ChannelList::Read(client));
-  client.WaitUntil(channel, source.Append(std::vector(150, 2000.f)));
-  EXPECT_TRUE(WaitFor([&] { return first != 0; }, std::chrono::seconds(5))) << "it has begun anew";
-  EXPECT_NEAR(first, 3500 / 3.0, 1);
+  for (const bool is_moved : {false, true}) {
+    const QString name = is_moved ? "Moved" : "Rescaled";
+    test::Publisher source(name, 100, "mV", 32'768);
+    const int channel = client.WaitForChannel(name);
+    client.WaitSeconds(0, 1);
+    client.WaitUntil(channel, source.Append(std::vector(100, 1000.f)));
+    Settings settings;
+    SetRows(settings, {{channel, Kind::kDc}}, 3);
+    std::atomic<float> first = 0;
+    RowReader reader(client, [&](const IntervalPoints& points) {
+      if (first == 0) first = points.values[0];
+    });
+    reader.Start(settings, frame::ChannelList::Read(client));
+    client.WaitUntil(channel, source.Append(std::vector(150, 1000.f)));
+    QTest::qWait(200);
+    const float range = std::nextafter(32'768.f, 0.f);
+    if (is_moved) {
+      ASSERT_EQ(source.SetID(0, 77), 0);
+    } else {
+      source.VrtChnInfo(0, name, "mV", 100, range, 1, 0.001f);
+      ASSERT_TRUE(WaitFor([&] { return client.MaxLevel(channel) == range; }));
+    }
+    client.WaitUntil(channel, source.Append(std::vector(50, 1000.f)));
+    QTest::qWait(200);
+    reader.Start(settings, frame::ChannelList::Read(client));
+    client.WaitUntil(channel, source.Append(std::vector(150, 2000.f)));
+    EXPECT_TRUE(WaitFor([&] { return first != 0; }, std::chrono::seconds(5))) << "it has begun anew";
+    EXPECT_NEAR(first, 3500 / 3.0, 1) << qPrintable(name);
+  }
 }
 
 TEST(Stripchart, AChannelByAnotherClockIsRecordedAtOnceBesideTheOwn) {
