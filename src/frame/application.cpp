@@ -75,10 +75,10 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
   // The desktop's own file dialogs take no further controls, complete no name and stay modal.
   setAttribute(Qt::AA_DontUseNativeDialogs);
   setStyle("Fusion");
-  if (palette().window().color().lightness() < kDarkestLightTheme) setPalette(QPalette(kWindowColor, kWindowColor));
-  QPalette colors = palette();
-  colors.setResolveMask(~QPalette::ResolveMask());  // A desktop that turns dark later would replace the others.
-  setPalette(colors);
+  // Also a light palette must be set, or it would follow a desktop that turns dark later.
+  const QPalette colors = style()->standardPalette();
+  const bool is_dark = colors.window().color().lightness() < kDarkestLightTheme;
+  setPalette(is_dark ? QPalette(kWindowColor, kWindowColor) : colors);
   setWindowIcon(QIcon(kProgramIcon));
   setDesktopFileName("qelora-" + applicationName());
   // A hidden program must outlive its message boxes, and a closed one must not wait for its child windows.
