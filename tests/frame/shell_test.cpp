@@ -1,3 +1,5 @@
+#include <QFile>
+#include <QLibraryInfo>
 #include <atomic>
 #include <csignal>
 #include <list>
@@ -85,6 +87,9 @@ TEST_F(Shell, EnterIsTheWindowsOnEveryDesktopAndPressesNoButtonThatHasTheFocus) 
 }
 
 TEST_F(Shell, SavesByTheSuitesDialogAlsoWhereTheDesktopHasItsOwn) {
+  if (!QFile::exists(QLibraryInfo::path(QLibraryInfo::PluginsPath) + "/platformthemes/libqgtk3.so")) {
+    GTEST_SKIP() << "qt6-gtk-platformtheme is not installed";
+  }
   const Desktop desktop;
   qputenv("XDG_CURRENT_DESKTOP", "GNOME");
   RemoteWindow analyser("narrowspec");
