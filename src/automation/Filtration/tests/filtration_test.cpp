@@ -166,8 +166,8 @@ TEST_F(Filtration, DesignsAnewForItsSourcesNewRate) {
   const float rate_hz = client_.SetFrequency(0, client_.GetNextFreq(0, 0));
   ASSERT_GT(rate_hz, 25'000);
   ASSERT_TRUE(WaitFor([&] { return client_.Frequency(client_.WaitForChannel("Фильтр 1")) == rate_hz; }));
-  client_.ReadNext(0, 1);  // The new rate is listed before the module has started again.
-  EXPECT_NEAR(GainDb("Фильтр 1"), -3.01, 0.02);
+  // The new rate is listed before the module has started again.
+  EXPECT_TRUE(WaitFor([&] { return std::abs(GainDb("Фильтр 1") + 3.01) < 0.02; }));
 }
 
 TEST_F(Filtration, AHundredFiltersGoOnUndisturbedByAnotherProgramAndByAnEdit) {
