@@ -120,9 +120,12 @@ qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId use
 }
 
 void HostedModule::Forget(UserId user) {
-  // Silence needs no word with the device, for which the stop may have to wait.
-  if (Starter(Side::kDac) == user) SilenceDacRing(address_.type, module_->GetData(), module_->Buffer(Side::kDac));
   std::unique_lock lock(request_mutex_, std::defer_lock);
+  // Silence needs no word with the device, for which the stop may have to wait. Nor does the stop wait for a long ring.
+  std::jthread silence;
+  if (Starter(Side::kDac) == user) {
+    silence = std::jthread([this] { SilenceDacRing(address_.type, module_->GetData(), module_->Buffer(Side::kDac)); });
+  }
   // Its own last request may wait for seconds for a silent module, which could take the stop.
   while (!lock.try_lock_for(kLookForLastAnswer)) {
     // What the host itself sends is nobody's, and can be repeated.
@@ -141,6 +144,7 @@ void HostedModule::Forget(UserId user) {
   }
   const Status status = left_on.any() ? SwitchOff(left_on) : qxadc::kOk;
   Publish();
+  silence = {};  // The next user may fill the ring.
   lock.unlock();
   if (left_on.none()) return;
   qxadc::ReportError(
