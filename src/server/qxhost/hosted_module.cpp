@@ -126,6 +126,7 @@ void HostedModule::Forget(UserId user) {
   if (Starter(Side::kDac) == user) {
     silence = std::jthread([this] { SilenceDacRing(address_.type, module_->GetData(), module_->Buffer(Side::kDac)); });
   }
+  ++users_to_forget_;
   // Its own last request may wait for seconds for a silent module, which could take the stop.
   while (!lock.try_lock_for(kLookForLastAnswer)) {
     // What the host itself sends is nobody's, and can be repeated.
@@ -133,6 +134,7 @@ void HostedModule::Forget(UserId user) {
     if (served == user || (served == kNobody && (Starter(Side::kDac) == user || HeldBy(user).any())))
       module_->GiveUpAnswer();
   }
+  --users_to_forget_;
   if (exclusive_user_ == user) SetExclusiveUser(kNobody);
   for (std::atomic<UserId>& owner : owners_) {
     if (owner == user) owner = kNobody;
@@ -361,6 +363,7 @@ void HostedModule::RepeatCommands() {
   const bool is_due = module_->IsInDoubt() || stops_due_[0] || stops_due_[1] || outputs_outlast_link_;
   const auto now = std::chrono::steady_clock::now();
   if (!is_due || is_repeating_ || now < next_repetition_ || module_->Link() != qxadc::kLinkReady) return;
+  if (users_to_forget_ > 0) return;  // A silent module would hold up their stops once more.
   next_repetition_ = now + kPause;
   is_repeating_ = true;
   if (!errands_) errands_.emplace();

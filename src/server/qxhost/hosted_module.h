@@ -91,6 +91,7 @@ class HostedModule {
   std::mutex raw_mutex_;  ///< Locked first, by a raw command and for the whole wait for a reply.
   std::timed_mutex request_mutex_;
   std::atomic<UserId> served_user_ = kNobody;  ///< Whose request is under way.
+  std::atomic<int> users_to_forget_ = 0;       ///< Whose stops wait for that.
   std::array<std::atomic<UserId>, 2> starters_{};
   std::array<std::atomic<UserId>, SwitchedOn().size()> switchers_{};  ///< By whom each output has been switched on.
   std::atomic<std::uint64_t> held_ = 0;                               ///< What is on and has a user, as `SwitchedOn`.
