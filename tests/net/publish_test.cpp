@@ -378,8 +378,8 @@ TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoesAndWhe
   second.VrtChnInfo(0, "turned to another input", "mV", 1000, 10'000, 1, 1);
   value = 4;
   ASSERT_TRUE(publish_until("r.seconds('turned to another input') > 0.5"));
-  EXPECT_EQ(peer_.Run("set(r.samples('first')), set(r.samples('second')), r.sizes_after_gaps('second')"),
-            "({1.0}, {2.0}, [])");
+  EXPECT_EQ(peer_.Run("[set(r.samples(name).tolist()) for name in ('first', 'second')], r.sizes_after_gaps('second')"),
+            "([{1.0}, {2.0}], [])");
 
   window.Press("Параметры");
   window.Press("check_all");
