@@ -31,9 +31,10 @@ bool History::Shape(const std::vector<RowKey>& rows, int length, double now, dou
   for (const RowKey& key : keys_) {
     auto known = std::ranges::find(keys_before, key);
     if (known == keys_before.end()) {
-      // A module that was plugged in again, or a program that was started again, has channels of other numbers.
+      // A module that was plugged in again, or a program that was started again, has channels of later numbers.
       known = std::ranges::find_if(keys_before, [&](RowKey before) {
-        return std::exchange(before.channel, key.channel).id == key.channel.id && before == key;
+        const dataport::ChannelRef channel = std::exchange(before.channel, key.channel);
+        return before == key && dataport::Locate(channel, 1, [&](int) { return key.channel; });
       });
     }
     const bool is_new = known == keys_before.end();

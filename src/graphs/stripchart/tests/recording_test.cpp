@@ -233,6 +233,16 @@ TEST_F(RecordingTest, ACurveBelongsToItsChannelWhenPublishedOnesMoveAndWhenTheir
   }
 }
 
+TEST_F(RecordingTest, AChannelThatHasGotADeletedOnesIdentityDoesNotGetItsCurve) {
+  const auto configure = [&](int number) {
+    recording->Configure(settings, frame::ChannelList({{.id = 1, .number = number, .newest = 2}}));
+  };
+  configure(1);
+  Record({5});
+  configure(2);
+  EXPECT_EQ(Curve(), "nan nan nan nan nan");
+}
+
 TEST_F(RecordingTest, SwitchingTheLogOnPutsItsOldLinesBeforeThePointsThatItDoesNotHave) {
   Record({1});
   settings.write_file = 0;
