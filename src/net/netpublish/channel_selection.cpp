@@ -66,12 +66,19 @@ void ChannelSelection::Meet(const std::vector<ChannelRef>& listed, bool only_inp
   live_ = listed;
   const std::vector<dataport::Departure> departures = port_.Departures();
   const auto ref_of = [&](int place) { return listed[place]; };
+  std::vector<ChannelRef> recognised;
   for (Choice& choice : choices_) {
     if (choice.ref == ChannelRef() && choice.place < std::ssize(listed)) choice.ref = listed[choice.place];
     // Also when its program has been started again: a twin that comes from now on does not take its place.
     const auto place = dataport::Locate(choice.ref, static_cast<int>(listed.size()), ref_of, departures);
-    if (place) choice.ref = listed[*place];
+    if (!place) continue;
+    if (choice.ref.number == 0) recognised.push_back(listed[*place]);
+    choice.ref = listed[*place];
   }
+  // A program may give its channel the identity by which the settings know it only once that is listed.
+  std::erase_if(choices_, [&](const Choice& choice) {
+    return choice.is_by_rule && std::ranges::count(recognised, choice.ref) != 0;
+  });
   const std::vector<Choice> known = choices_;
   for (int place = 0; place < std::ssize(listed); ++place) {
     const auto is_this = [&](const Choice& choice) {
@@ -81,7 +88,8 @@ void ChannelSelection::Meet(const std::vector<ChannelRef>& listed, bool only_inp
     const int module_type = port_.TypeAdc(place);
     constexpr int kFirstOutput = 100;
     const bool is_input = module_type >= 0 && module_type < kFirstOutput;
-    choices_.push_back({place, listed[place], module_type != 1 && module_type != 2 && (is_input || !only_inputs)});
+    choices_.push_back(
+        {place, listed[place], module_type != 1 && module_type != 2 && (is_input || !only_inputs), true});
   }
   NoteSentInputs();
 }

@@ -41,6 +41,7 @@ class ChannelSelection {
     int place = -1;            ///< Where it was made.
     dataport::ChannelRef ref;  ///< Blank until the record has ended in which a block without identities was loaded.
     bool is_sent = false;
+    bool is_by_rule = false;  ///< As the channel was unknown.
   };
 
   bool IsPlaying() const { return port_.IsPlayed(0); }

@@ -72,6 +72,19 @@ TEST(ChannelSelection, AChoiceOutlivesTheProgramThoughTheChannelHasGotAnotherIde
   EXPECT_EQ(next.Channels(), std::vector{place});
 }
 
+TEST(ChannelSelection, AnUntickedChannelIsNotSentThoughItGetsItsIdentityOnlyOnceItIsListed) {
+  test::Client client;
+  test::Publisher publisher("unticked", 1000);
+  const int place = client.WaitForChannel("unticked");
+  ChannelSelection selection(client);
+  constexpr int kNotSent = -2;
+  selection.Load({}, 0, {{kNotSent, 78}});
+  EXPECT_EQ(selection.Channels(), std::vector{place});
+  publisher.SetID(0, 78);
+  selection.MeetNewcomers();
+  EXPECT_THAT(selection.Channels(), testing::IsEmpty());
+}
+
 TEST(ChannelSelection, AChannelThatIsAwayStaysChosenThoughItsTwinIsShownAndNot) {
   test::Client client;
   const auto publish = [&](const char* name) {
