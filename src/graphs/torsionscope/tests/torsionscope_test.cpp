@@ -12,7 +12,7 @@ namespace {
 using namespace test;
 
 QELORA_INSTRUMENT_SCENARIO(torsionscope, .settings_file = "tsc01.cfg", .block_size = 1068, .copy_data_code = 1,
-                           .family = frame::Family::kOlder, .probe = {608, 360});
+                           .family = frame::Family::kOlder, .probe = {608, 360}, .fitted = {660, 8});
 
 TEST(FormatValue, GivesSmallAndNegativeValuesMoreDecimals) {
   const std::pair<double, const char*> cases[] = {

@@ -16,7 +16,7 @@ namespace {
 using namespace test;
 
 QELORA_INSTRUMENT_SCENARIO(Encoder, .settings_file = "enc01.cfg", .block_size = 768, .copy_data_code = 1,
-                           .family = frame::Family::kOlder, .probe = {344, 1});
+                           .family = frame::Family::kOlder, .probe = {344, 1}, .fitted = {360, 8});
 
 TEST(FormatAdaptive, GivesSmallerValuesMoreDecimals) {
   const std::pair<double, const char*> cases[] = {
