@@ -152,7 +152,9 @@ void ClampShaker(SHAKERINFO& s) {
     clamp(*limit, 1000);
   }
   clamp(s.max_frequency_hz, 20'000);
-  clamp(s.min_frequency_hz, std::min(s.max_frequency_hz, 10'000.0f));
+  clamp(s.min_frequency_hz, 10'000);
+  // A new shaker's highest frequency is entered after its lowest.
+  if (s.max_frequency_hz > 0) clamp(s.min_frequency_hz, s.max_frequency_hz);
   clamp(s.voltage_v, 10);
   for (QString* text : {&s.orientation, &s.name}) *text = text->simplified().left(kLongestShakerText);
 }

@@ -67,6 +67,13 @@ TEST_F(ShakerEditor, AnEditedCatalogueSurvivesARestartAndGivesTheCurrentShaker) 
   EXPECT_EQ(shaker::ReadShakerFile(path), (shaker::SHAKERINFO{1000, 12.5, 1.5, 100, 5, 5000, 5, "Гориз.", "Большой"}));
 }
 
+TEST_F(ShakerEditor, ANewShakersCellsMayBeFilledFromLeftToRight) {
+  Press("Добавить строку");
+  const int row = List().rowCount() - 1;
+  for (int column = 0; column < 7; ++column) EditCell(row, column, QString::number(column + 1));
+  for (int column = 0; column < 7; ++column) EXPECT_EQ(List().Number(row, column), column + 1);
+}
+
 TEST_F(ShakerEditor, TakesAWholeNumberOrNothingOfIt) {
   test::ExpectTypedNumbers(1, 900, [&](const QString& text) {
     test::Type(test::Control(*dialog_, "displacement_up"), text);

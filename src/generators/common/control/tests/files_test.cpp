@@ -71,6 +71,7 @@ TEST(ShakerFile, TheEditorClampsWhatItReadsAndTakesTheDefaultForANegativeLimit) 
             (SHAKERINFO{1000, 1, 1, 1, 500, 500, 10, "a", "b"}));
   EXPECT_EQ(ReadCurrentShaker(FileWith("1 1 1 1 15000 12000 -1 a b")),
             (SHAKERINFO{1, 1, 1, 1, 10'000, 12'000, 0, "a", "b"}));
+  EXPECT_EQ(ReadCurrentShaker(FileWith("1 1 1 1 15000 0 1 a b")), (SHAKERINFO{1, 1, 1, 1, 10'000, 0, 1, "a", "b"}));
   EXPECT_EQ(ReadCurrentShaker(FileWith("1 -1 1 1 1 1 1 a b")),
             (SHAKERINFO{.orientation = "Верти", .name = "новый стенд"}));
 }
