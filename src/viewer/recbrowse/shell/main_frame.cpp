@@ -138,6 +138,8 @@ bool CMainFrame::MayDiscardAll() {
 /// A request of the system to end is not kept waiting by a question.
 void CMainFrame::closeEvent(QCloseEvent* event) {
   event->setAccepted(!event->spontaneous() || MayDiscardAll());
+  // The application looks for the closed window too early, while a question is still open.
+  if (event->isAccepted()) QCoreApplication::exit(0);
 }
 
 bool CMainFrame::eventFilter(QObject* watched, QEvent* event) {

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "support/full_disk.h"
+#include "support/remote/remote_window.h"
 #include "viewer/recbrowse/data/table_file.h"
 #include "viewer/recbrowse/shell/command_line.h"
 #include "viewer/recbrowse/shell/document_files.h"
@@ -362,6 +363,19 @@ TEST_F(Files, ClosingTheLastWindowOfAnEditedDocumentOffersToSave) {
                                     [&](QWidget& box) { dynamic_cast<QMessageBox&>(box).button(answer)->click(); }));
   }
   EXPECT_TRUE(ReadFile(path).endsWith("1\t7.000000\r\n"));
+}
+
+TEST_F(Files, TheWindowsCrossEndsTheProgramOnceItsQuestionIsAnswered) {
+  test::RemoteWindow viewer("recbrowse", {Table("edited.dtu", "1\t2\n")});
+  viewer.Press("Таблица");
+  viewer.CopyTable("table");
+  viewer.Press("Вставить");
+  for (const char* answer : {"Отмена", "Отклонить"}) {
+    ASSERT_TRUE(viewer.process().IsRunning());
+    viewer.CloseWindowOf("table");
+    viewer.Press(answer);
+  }
+  EXPECT_EQ(viewer.process().WaitForExit(), 0);
 }
 
 TEST_F(Files, AReportIsPreviewedAndPrintedFromTheCommandLine) {

@@ -22,6 +22,7 @@
 #include <QThread>
 #include <QTimer>
 #include <QWheelEvent>
+#include <QWindow>
 #include <optional>
 
 #include "platform/folders.h"
@@ -133,9 +134,14 @@ Answer Enter(const QString& name, const QString& text) {
   return QString();
 }
 
+/// As by its cross, after which a program may ask something.
 Answer CloseWindowOf(const QString& name) {
   const auto* control = FindControl<QWidget>(name);
-  return Later(control ? control->window() : nullptr, &QWidget::close);
+  QWindow* window = control ? control->window()->windowHandle() : nullptr;
+  return Later(window, [window] {
+    QCloseEvent by_user;
+    QApplication::sendEvent(window, &by_user);
+  });
 }
 
 Answer Choose(const QString& name, const QString& entry) {
