@@ -5,7 +5,7 @@
 
 namespace qelora::frame {
 
-/// The endings in a file dialog's filter, each with its point; none for "*.*".
+/// The endings in a file dialog's filter, each with its point; none for "*".
 QStringList OfferedEndings(const QString& filter);
 
 /// A file dialog that completes the name to save under. The default suffix leaves one with a dot as it is, and the

@@ -19,7 +19,7 @@ struct ResultDialog {
   QString prefix;
   QString extension = ".dtu";
   QString title = "Записать результаты в файл";
-  QString filter = "Файл результатов (*.dtu);;Все файлы (*.*)";
+  QString filter = "Файл результатов (*.dtu);;Все файлы (*)";
   /// For a dialog that offers several kinds of file: all share one series of numbers, and the proposal has no
   /// extension.
   bool numbers_any_extension = false;

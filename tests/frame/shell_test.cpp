@@ -485,13 +485,16 @@ TEST(ResultDialog, ProposesTheNextFreeNameAndAddsTheExtension) {
   EXPECT_TRUE(InModalDialog(ask, [](QWidget&) {}));
   EXPECT_EQ(path, std::nullopt);
 
+  const auto accept_second_type = [](QWidget& dialog) {
+    Choose(Control<QComboBox>(dialog, "fileTypeCombo"), 1);
+    static_cast<QDialog&>(dialog).accept();
+  };
+  EXPECT_TRUE(InModalDialog(ask, accept_second_type));
+  EXPECT_EQ(path, folder + "meter_8.dtu") << "among all files";
   const auto ask_for_report = [&] {
     path = AskResultPath(nullptr, {.prefix = "report_", .filter = "Table (*.dtu);;Document (*.rtf)"});
   };
-  EXPECT_TRUE(InModalDialog(ask_for_report, [](QWidget& dialog) {
-    Choose(Control<QComboBox>(dialog, "fileTypeCombo"), 1);
-    static_cast<QDialog&>(dialog).accept();
-  }));
+  EXPECT_TRUE(InModalDialog(ask_for_report, accept_second_type));
   EXPECT_EQ(path, folder + "report_1.rtf");
 }
 

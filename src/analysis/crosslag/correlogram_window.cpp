@@ -12,7 +12,7 @@ CorrelogramWindow::CorrelogramWindow(frame::CDialog_QEL& host, analysis::Spectro
                     {.interval_label = "Интервал",
                      .file = {.prefix = kResultPrefix,
                               .extension = ".gru",
-                              .filter = "Файл результатов (*.gru);;Все файлы (*.*)"}}),
+                              .filter = "Файл результатов (*.gru);;Все файлы (*)"}}),
       measured_(measured),
       main_chart_(main_chart) {
   frame::ApplyGraphColors(bar_);

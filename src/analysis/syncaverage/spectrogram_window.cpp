@@ -51,7 +51,7 @@ SpectrogramWindow::SpectrogramWindow(frame::CDialog_QEL& host, analysis::Spectro
                      .most_rows = 1000,
                      .file = {.prefix = kResultPrefix,
                               .extension = ".grn",
-                              .filter = "Файл результатов (*.grn);;Все файлы (*.*)"}}),
+                              .filter = "Файл результатов (*.grn);;Все файлы (*)"}}),
       measured_(measured),
       main_graph_(main_graph),
       cut_(host) {

@@ -249,7 +249,7 @@ void MainDialog::WriteResult() {
     path = CPathctlCtrl::Pathctl(pathctl::kDirResult) + "waveletview.gru";
   } else {
     path = frame::AskResultPath(
-        this, {.prefix = kProgram.name, .extension = ".gru", .filter = "Файл результатов (*.gru);;Все файлы (*.*)"});
+        this, {.prefix = kProgram.name, .extension = ".gru", .filter = "Файл результатов (*.gru);;Все файлы (*)"});
   }
   if (!path) return;
 

@@ -88,14 +88,14 @@ frame::ResultDialog CurveDialog(const SpectrumInfo& info) {
 
 frame::ResultDialog SectionDialog(const SpectrumInfo& info, SectionAxis axis) {
   frame::ResultDialog dialog{.prefix = axis == SectionAxis::kTime ? "sech_time" : "sech_freq"};
-  if (!info.HasBands()) dialog.filter = "Файлы результатов (.dtu) (*.dtu);;Все файлы (*.*)";
+  if (!info.HasBands()) dialog.filter = "Файлы результатов (.dtu) (*.dtu);;Все файлы (*)";
   return dialog;
 }
 
 frame::ResultDialog SpectrogramDialog(const SpectrumInfo& info) {
   frame::ResultDialog dialog = CurveDialog(info);
   dialog.extension = ".gru";
-  dialog.filter = "Файл результатов (*.gru);;Все файлы (*.*)";
+  dialog.filter = "Файл результатов (*.gru);;Все файлы (*)";
   return dialog;
 }
 

@@ -18,7 +18,7 @@
 namespace qelora::regulator {
 namespace {
 
-constexpr char kProfileFilter[] = "Файл профиля (*.pfl);;Все файлы (*.*)";
+constexpr char kProfileFilter[] = "Файл профиля (*.pfl);;Все файлы (*)";
 constexpr int kFewestPoints = 2;
 constexpr int kMostPointsOffered = 15;
 

@@ -35,7 +35,7 @@ bool SaveReportAs(QWidget& window, const QString& path, const ReportWriters& wri
 void SaveReport(QWidget& window, const QString& prefix, const ReportWriters& writers) {
   frame::OpenResultDialog(&window,
                           {.prefix = prefix,
-                           .filter = "Файл результатов (*.dtu);;Документ (*.rtf);;Все файлы (*.*)",
+                           .filter = "Файл результатов (*.dtu);;Документ (*.rtf);;Все файлы (*)",
                            .numbers_any_extension = true},
                           [&window, writers](const QString& path) { SaveReportAs(window, path, writers); });
 }

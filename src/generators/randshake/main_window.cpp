@@ -23,7 +23,7 @@ shaker::Program RandomProgram() {
       .log_file = "randshake.log",
       .settings_file = "randshake.cfg",
       .projects = {.extension = ".rsx",
-                   .filter = "Файл диапазонов (*.rsx);;Все файлы (*.*)",
+                   .filter = "Файл диапазонов (*.rsx);;Все файлы (*)",
                    .open_title = "Выбор файла диапазонов",
                    .save_title = "Выбор файла диапазонов",
                    .examples = {"example_RSX_1.rsx", "example_RSX_2.rsx", "example_RSX_3.rsx", "example_RSX_4.rsx"}},

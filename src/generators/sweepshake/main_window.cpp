@@ -21,7 +21,7 @@ shaker::Program SweepProgram() {
       .log_file = "sweeptest.log",
       .settings_file = "sweepshake.cfg",
       .projects = {.extension = ".kwp",
-                   .filter = "Файл диапазонов (*.kwp);;Все файлы (*.*)",
+                   .filter = "Файл диапазонов (*.kwp);;Все файлы (*)",
                    .open_title = "Загрузка файла диапазонов",
                    .save_title = "Сохранение файла диапазонов",
                    .examples = {"example_SWP_1.kwp", "example_SWP_2.kwp", "example_SWP_3.kwp", "example_SWP_4.kwp"}},

@@ -243,7 +243,7 @@ void MainDialog::FollowTime() {
 void MainDialog::AskAndSave() {
   if (recording_.history().Filled() == 0) return ShowError(frame::kNoResultToSaveText);
   const std::optional<QString> path = frame::AskResultPath(
-      this, {.prefix = "plot_", .filter = "Файлы данных (*.dtu);;Все файлы (*.*)", .fewest_digits = 3});
+      this, {.prefix = "plot_", .filter = "Файлы данных (*.dtu);;Все файлы (*)", .fewest_digits = 3});
   if (path) recording_.SaveSnapshot(*path, !settings().relative_time);
 }
 

@@ -322,7 +322,7 @@ void MainDialog::AskAndSave() {
   if (plot_->CurNumPoints() == 0) return ShowError(frame::kNoResultToSaveText);
   const std::optional<QString> path = frame::AskResultPath(
       this,
-      {.prefix = "xytrace_", .title = "Запись Результатов", .filter = "Файлы результатов (*.dtu);;Все файлы (*.*)"});
+      {.prefix = "xytrace_", .title = "Запись Результатов", .filter = "Файлы результатов (*.dtu);;Все файлы (*)"});
   if (path && !plot_->Save(*path)) ShowSaveError(*path);
 }
 

@@ -12,7 +12,7 @@ namespace {
 using frame::Named;
 
 constexpr char kCalibrationFile[] = "Файл калибровки";
-constexpr frame::ConfigFileKind kCalibrationKind{kCalibrationFile, "Файл нормы (*.clb);;Все файлы (*.*)", "clb"};
+constexpr frame::ConfigFileKind kCalibrationKind{kCalibrationFile, "Файл нормы (*.clb);;Все файлы (*)", "clb"};
 constexpr int kMostPointsOffered = 15;
 constexpr int kBrowseWidth = 32;
 

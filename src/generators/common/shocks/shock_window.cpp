@@ -18,7 +18,7 @@ Program ShockProgramOf(const QString& test_name, const QString& program, const Q
           .settings_file = {},
           .settings_have_colors = false,
           .projects = {.extension = extension,
-                       .filter = QString("Файл ударов (*%1);;Все файлы (*.*)").arg(extension),
+                       .filter = QString("Файл ударов (*%1);;Все файлы (*)").arg(extension),
                        .open_title = "Выбор файла ударов",
                        .save_title = "Выбор файла ударов",
                        .examples = {}},
