@@ -14,8 +14,9 @@ using platform::TextEncoding;
 
 constexpr auto kLockPatience = std::chrono::seconds(3);
 
+/// Beside the list: on a share of Windows, replacing a file that somebody has open fails and deletes it.
 platform::FileDescriptor Lock(const QString& list_path) {
-  return platform::OpenLocked(list_path, kLockPatience);
+  return platform::OpenLocked(list_path + ".lock", kLockPatience);
 }
 
 /// Empty for a relative path, and for one whose line break would put a second folder on the list.
@@ -53,7 +54,7 @@ bool AppendToFolderList(const QString& list_path, const QString& folder) {
   if (line.isEmpty()) return false;
   const platform::FileDescriptor lock = Lock(list_path);
   if (!lock) return false;
-  const std::optional<QByteArray> bytes = platform::ReadWholeFile(list_path);
+  const std::optional<QByteArray> bytes = QFile::exists(list_path) ? platform::ReadWholeFile(list_path) : QByteArray();
   if (!bytes) return false;
   QString text = platform::DecodeTextFile(*bytes, TextEncoding::kUtf8);
   if (!text.isEmpty() && !text.endsWith('\n')) text += '\n';

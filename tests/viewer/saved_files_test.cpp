@@ -33,6 +33,7 @@
 #include "support/remote/remote_window.h"
 #include "support/rig.h"
 #include "support/trace.h"
+#include "support/windows_share.h"
 #include "viewer/recbrowse/tests/viewer.h"
 
 namespace qelora::recbrowse {
@@ -476,6 +477,21 @@ TEST_F(Recorder, ARecordThatReachesBackOverThreePausesHasEachSampleAtItsTimeForE
   player.Press("play");
   ASSERT_TRUE(WaitFor([&] { return client.PointAllInfo().ReaderCommand == server::PlaybackCommand::kPlaying; }));
   EXPECT_THAT(client.ReadAt(0, kSeconds, std::ssize(samples)), is_recorded);
+}
+
+TEST(WindowsShare, ListsAFinishedRecordBehindTheEarlierOnes) {
+  const test::WindowsShare share;
+  const test::Rig rig({.rate_hz = 1000, .inputs = {test::Dc(3)}});
+  test::WriteFile(writer::ConfigPath(formats::kFolderListName), "/earlier/\r\n");
+  writer::WriteConfig("<Duration>1000</Duration><Preamble>0</Preamble>");
+  test::Process recorder("writer", {"autostart"});
+  QString folder;
+  ASSERT_TRUE(WaitFor([&] {
+    folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirSignal);
+    return writer::SampleCount(folder + "sig0001.ana") > 0;
+  }));
+  recorder.Signal(SIGTERM);
+  EXPECT_EQ(writer::WaitForRecords(2), QStringList({"/earlier/", folder}));
 }
 
 }  // namespace
