@@ -32,7 +32,7 @@ SampleFile::SampleFile(std::unique_ptr<QFile> file, SampleCoding coding, int hea
       count_(std::max<std::int64_t>(file_->size() - header_bytes, 0) / SampleBytes(coding.format)) {}
 
 bool SampleFile::IsBeingWritten() const {
-  return platform::IsByteLocked(file_->handle(), 0);
+  return platform::IsByteLocked(file_->handle(), platform::kWholeFile);
 }
 
 std::span<float> SampleFile::Read(std::int64_t first, std::span<float> values) {

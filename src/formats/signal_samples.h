@@ -35,7 +35,7 @@ class SampleFile {
   /// The whole samples that the file held when it was opened.
   std::int64_t Count() const { return count_; }
 
-  /// Whether a recorder still writes the file: it holds a lock on byte 0 for so long.
+  /// Whether a recorder still writes the file: it holds a lock on `kWholeFile` for so long.
   bool IsBeingWritten() const;
 
   /// Fills `values` from sample number `first` on and returns the part that was filled, which is shorter at the end of

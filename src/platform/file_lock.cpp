@@ -58,12 +58,12 @@ bool HasName(int descriptor, const QString& path) {
 }
 
 FileDescriptor OpenLocked(const QString& path, LockWait wait) {
-  return OpenAndLock(path, [wait](int file) { return LockByte(file, 0, LockKind::kExclusive, wait); });
+  return OpenAndLock(path, [wait](int file) { return LockByte(file, kWholeFile, LockKind::kExclusive, wait); });
 }
 
 FileDescriptor OpenLocked(const QString& path, std::chrono::milliseconds patience) {
   return OpenAndLock(path, [patience](int file) {
-    return PollUntil([file] { return LockByte(file, 0, LockKind::kExclusive, LockWait::kTry); }, patience);
+    return PollUntil([file] { return LockByte(file, kWholeFile, LockKind::kExclusive, LockWait::kTry); }, patience);
   });
 }
 

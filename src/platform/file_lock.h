@@ -14,6 +14,10 @@ namespace qelora::platform {
 enum class LockKind { kShared, kExclusive };
 enum class LockWait { kTry, kWait };
 
+/// The byte whose lock stands for the whole file. It lies behind every end: on a share of Windows, nobody else can read
+/// or write a locked byte.
+inline constexpr std::int64_t kWholeFile = std::int64_t{1} << 62;
+
 /// Takes the lock, or changes its kind without letting go. An exclusive lock needs a file opened for writing.
 bool LockByte(int descriptor, std::int64_t byte, LockKind kind, LockWait wait);
 
@@ -28,8 +32,8 @@ std::optional<LockKind> OthersLock(int descriptor, std::int64_t byte);
 /// Whether the open file is still the one of that name.
 bool HasName(int descriptor, const QString& path);
 
-/// Opens or creates an owner-only file and locks its byte 0 exclusively. A holder may remove or rename the file
-/// before letting go: the result is always the file that now has the name.
+/// Opens or creates an owner-only file and locks it whole, exclusively. A holder may remove or rename the file before
+/// letting go: the result is always the file that now has the name.
 FileDescriptor OpenLocked(const QString& path, LockWait wait);
 
 /// Waits no longer than that for a holder, and not at all for a file that cannot be opened.

@@ -19,7 +19,7 @@ QString MutexPath(const QString& name) {
 
 bool IsMutexHeld(const QString& name) {
   const FileDescriptor file(::open(QFile::encodeName(MutexPath(name)), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
-  return file && IsByteLocked(file.Get(), 0);
+  return file && IsByteLocked(file.Get(), kWholeFile);
 }
 
 std::optional<NamedMutex> NamedMutex::TryLock(const QString& name) {

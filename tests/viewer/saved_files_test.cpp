@@ -479,9 +479,19 @@ TEST_F(Recorder, ARecordThatReachesBackOverThreePausesHasEachSampleAtItsTimeForE
   EXPECT_THAT(client.ReadAt(0, kSeconds, std::ssize(samples)), is_recorded);
 }
 
-TEST(WindowsShare, ListsAFinishedRecordBehindTheEarlierOnes) {
+TEST(WindowsShare, HoldsTheLogAndTheRecordsWhichOpenWhileTheyRun) {
   const test::WindowsShare share;
   const test::Rig rig({.rate_hz = 1000, .inputs = {test::Dc(3)}});
+  {
+    const test::Process chart("stripchart");
+    test::Panel panel;
+    ASSERT_TRUE(panel.Attach(chart.Id()) && panel.Edit<stripchart::Settings>([](auto& settings) {
+      settings.interval = 0.1;
+      settings.write_file = 1;
+    }));
+    const QString log = QDir::cleanPath(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult) + "../plot.dtu");
+    EXPECT_TRUE(WaitFor([&] { return test::ReadFile(log).count('\n') > 10; }));
+  }
   test::WriteFile(writer::ConfigPath(formats::kFolderListName), "/earlier/\r\n");
   writer::WriteConfig("<Duration>1000</Duration><Preamble>0</Preamble>");
   test::Process recorder("writer", {"autostart"});
@@ -490,6 +500,12 @@ TEST(WindowsShare, ListsAFinishedRecordBehindTheEarlierOnes) {
     folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirSignal);
     return writer::SampleCount(folder + "sig0001.ana") > 0;
   }));
+  test::RemoteWindow viewer("recbrowse", {folder + "sig0001.ana"});
+  viewer.Press("Статистика");
+  // The third figure of the second column, which follows that of the times.
+  const QString mean_mv = viewer.CopyTable("statistics").replace(',', '.').section('\n', 2, 2).section('\t', 1, 1);
+  EXPECT_NEAR(mean_mv.toDouble(), 3000, 3);
+
   recorder.Signal(SIGTERM);
   EXPECT_EQ(writer::WaitForRecords(2), QStringList({"/earlier/", folder}));
 }

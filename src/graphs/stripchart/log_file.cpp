@@ -123,8 +123,8 @@ QString LogFile::Take(const TableHeader& header, QDate day) {
     platform::FileDescriptor file(::open(QFile::encodeName(path), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
     if (!file) return path;
     // A folder of another computer may know no locks.
-    if (platform::IsByteLocked(file.Get(), 0)) continue;
-    platform::LockByte(file.Get(), 0, platform::LockKind::kExclusive, platform::LockWait::kTry);
+    if (platform::IsByteLocked(file.Get(), platform::kWholeFile)) continue;
+    platform::LockByte(file.Get(), platform::kWholeFile, platform::LockKind::kExclusive, platform::LockWait::kTry);
     taken_ = {first_path, header, path, std::move(file)};
     break;
   }

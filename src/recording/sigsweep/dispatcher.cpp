@@ -33,7 +33,8 @@ enum class WhenLocked { kSend, kRefuse };
 void SendFileCompressed(Client& client, const QString& path, WhenLocked when_locked) {
   QFile file(path);
   const bool is_readable =
-      file.open(QIODevice::ReadOnly) && (when_locked == WhenLocked::kSend || !platform::IsByteLocked(file.handle(), 0));
+      file.open(QIODevice::ReadOnly) &&
+      (when_locked == WhenLocked::kSend || !platform::IsByteLocked(file.handle(), platform::kWholeFile));
   Reply(client, is_readable ? PackFile(file, client.Dismissed()) : std::nullopt);
 }
 

@@ -51,7 +51,7 @@ bool IsOnNetworkShare(int file) {
 bool IsOpenElsewhere(const QString& path) {
   const platform::FileDescriptor file(::open(QFile::encodeName(path), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
   if (!file) return false;
-  if (platform::IsByteLocked(file.Get(), 0)) return true;
+  if (platform::IsByteLocked(file.Get(), platform::kWholeFile)) return true;
   if (IsOnNetworkShare(file.Get())) return false;
   // A lease is only given on a file that nobody else has open. Whoever opens it this very moment waits for us, and the
   // signal that tells of it must be a harmless one.

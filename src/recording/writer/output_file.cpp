@@ -28,7 +28,7 @@ OutputFile::OutputFile(const QString& path, Mode mode) : path_(path) {
   file_ = platform::FileDescriptor(::open(name, OpenFlags(mode), kLeftToUmask));
   if (!file_) throw FileError{path_, errno};
   // Tells readers that the file is not whole yet. A volume without locks must not keep us from recording.
-  platform::LockByte(file_.Get(), 0, platform::LockKind::kExclusive, platform::LockWait::kTry);
+  platform::LockByte(file_.Get(), platform::kWholeFile, platform::LockKind::kExclusive, platform::LockWait::kTry);
 }
 
 void OutputFile::Write(QByteArrayView bytes) {

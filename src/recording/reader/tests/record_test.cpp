@@ -41,7 +41,8 @@ channel(1001, 'beyond\nFRQ 1', np.zeros(0))
   test::WriteFile(folder + "other.ana", {});
   QFile running(test::WriteFile(folder + "sig0010.ana", {}));
   ASSERT_TRUE(running.open(QIODevice::ReadWrite));
-  ASSERT_TRUE(platform::LockByte(running.handle(), 0, platform::LockKind::kExclusive, platform::LockWait::kTry));
+  ASSERT_TRUE(platform::LockByte(running.handle(), platform::kWholeFile, platform::LockKind::kExclusive,
+                                 platform::LockWait::kTry));
 
   EXPECT_THAT(Rows(ListRecord(folder)),
               ElementsAre("Шум| 2000.0 Гц|2.5 мин|03-03-2013 7:05:09.000", "counts|   20.0 кГц|0.1 мин| ",

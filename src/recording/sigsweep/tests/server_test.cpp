@@ -127,7 +127,7 @@ for name, keys in {'a': {'COMMENT': None}, 'b': {'FRQ': 0.5}, 'c': {'ABSVOLT': 0
                    'e': {'FORMAT': None}, 'busy': {}}.items(): put(name, ramp, **keys)
 put('empty', ramp[:0])
 recording = open(run + 'busy.ana', 'ab')
-fcntl.lockf(recording, fcntl.LOCK_EX, 1)
+fcntl.lockf(recording, fcntl.LOCK_EX, 1, 1 << 62)
 write_list('[n]' + run, '[n]/deleted/', '[n]/other/')
 scanner = start()
 client = Client()

@@ -57,7 +57,7 @@ std::optional<std::size_t> HashOfStart(const QByteArray& path, std::int64_t size
 /// Whether one of the suite's recorders has the file, which only adds to it.
 bool IsBeingRecorded(const QByteArray& path) {
   const platform::FileDescriptor file(::open(path, O_RDONLY | O_CLOEXEC));
-  return file && platform::IsByteLocked(file.Get(), 0);
+  return file && platform::IsByteLocked(file.Get(), platform::kWholeFile);
 }
 
 /// False for a table whose last line is unfinished, which would give a false number: as a rule more is coming.
