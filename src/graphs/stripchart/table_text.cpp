@@ -34,10 +34,11 @@ TableHeader DescribeTable(const Settings& settings, const frame::ChannelList& ch
   TableHeader header{channels[0].rate_hz, settings.interval, settings.time_unit, {}, {}, {}, {}};
   for (int row = 0; row < settings.rows.count; ++row) {
     const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
-    // A played record's channels bear the names of the live ones, whose log must not get them.
-    const QString name = channel.from_record ? channel.name + " (запись) " : channel.name;
+    // A played record's channels, and what programs make of them, bear the names of the live ones, whose log must not
+    // get them.
+    const QString name = channels.IsRecord() ? channel.name + " (запись) " : channel.name;
     const QString quantity = LongLabel(settings.rows.kinds[row], settings.reference_hz);
-    const bool is_unnamed = !channel.from_record && IsNamedByPlace(channel);
+    const bool is_unnamed = !channels.IsRecord() && IsNamedByPlace(channel);
     header.captions << name + quantity;
     header.keys << (is_unnamed ? QString("%1 %2 ").arg(channel.id).arg(channel.number) : name) + quantity;
     header.units << FiledUnit(settings.rows.kinds[row], channel.unit);

@@ -211,6 +211,27 @@ TEST_F(RecordingTest, LiveCurvesAreThereAgainBehindAGapWhenRecordsHaveBeenPlayed
   }
 }
 
+TEST_F(RecordingTest, WhatAFilterMakesOfARecordStaysOutOfTheLogOfItsLiveSignal) {
+  const auto configure = [&](bool is_record) {
+    recording->Configure(settings, frame::ChannelList({{.id = 1, .name = "Вал", .from_record = is_record},
+                                                       {.id = 2, .name = "Фильтр", .is_result = true}}));
+  };
+  settings.rows.channels[0] = 1;
+  configure(false);
+  Record({1});
+  configure(true);
+  Record({8});
+  recording->SaveSnapshot(folder + "snapshot", true);
+  configure(false);
+  Record({2});
+  EXPECT_EQ(Lines("plot.dtu").mid(7),
+            QStringList({"2024/03/09  23:59:58\t1.000000", "2024/03/09  23:59:58\t2.000000"}));
+  for (const char* file : {"plot1.dtu", "snapshot"}) {
+    EXPECT_EQ(Lines(file).value(5).section('\t', 1, 1), "Фильтр (запись) СКЗ (лин.)") << file;
+    EXPECT_EQ(Lines(file).mid(7), QStringList("2024/03/09  23:59:58\t8.000000")) << file;
+  }
+}
+
 TEST_F(RecordingTest, ACurveBelongsToItsChannelWhenPublishedOnesMoveAndWhenTheirProgramIsStartedAgain) {
   struct Published {
     int id, number;
