@@ -10,6 +10,8 @@
 #include <QDBusUnixFileDescriptor>
 #include <QDBusVirtualObject>
 #include <QDir>
+#include <QMap>
+#include <algorithm>
 #include <csignal>
 
 #include "links/helpers.h"
@@ -244,12 +246,14 @@ class StandInLogind : public QDBusVirtualObject {
     qputenv("DBUS_SESSION_BUS_ADDRESS", address_.toUtf8());
     EXPECT_TRUE(bus_.registerVirtualObject(kPath, this) && bus_.registerService("org.freedesktop.login1"));
     EXPECT_TRUE(bus_.registerVirtualObject(kPortal, this) && bus_.registerService("org.freedesktop.portal.Desktop"));
+    EXPECT_TRUE(bus_.registerVirtualObject(kGnome, this) && bus_.registerService("org.gnome.SessionManager"));
   }
   ~StandInLogind() override {
     qunsetenv("DBUS_SYSTEM_BUS_ADDRESS");
     qputenv("DBUS_SESSION_BUS_ADDRESS", kNoBus);
     bus_.unregisterObject(kPath);
     bus_.unregisterObject(kPortal);
+    bus_.unregisterObject(kGnome);
     QDBusConnection::disconnectFromBus(bus_.name());
   }
 
@@ -258,9 +262,11 @@ class StandInLogind : public QDBusVirtualObject {
     return lock_ && ::poll(&lock, 1, 0) == 0;
   }
 
-  /// As the real one, while the program is there that has asked for it.
+  /// As the real ones, while the program is there that has asked both the portal and GNOME for it.
   bool KeepsAwake() const {
-    return !keeps_awake_for_.isEmpty() && bus_.interface()->isServiceRegistered(keeps_awake_for_);
+    return keeps_awake_for_.size() == 2 && std::ranges::all_of(keeps_awake_for_, [this](const QString& program) {
+             return bus_.interface()->isServiceRegistered(program).value();
+           });
   }
 
   void PrepareForSleep(bool falls_asleep) {
@@ -270,12 +276,15 @@ class StandInLogind : public QDBusVirtualObject {
  private:
   static constexpr char kPath[] = "/org/freedesktop/login1";
   static constexpr char kPortal[] = "/org/freedesktop/portal/desktop";
+  static constexpr char kGnome[] = "/org/gnome/SessionManager";
 
   QString introspect(const QString&) const override { return {}; }
   bool handleMessage(const QDBusMessage& call, const QDBusConnection&) override {
     const QVariantList arguments = call.arguments();
-    if (call.interface() == "org.freedesktop.portal.Inhibit" && arguments.value(1) == 4u) {
-      return QMetaObject::invokeMethod(this, [this, call] { keeps_awake_for_ = call.service(); });
+    const bool is_for_portal = call.interface() == "org.freedesktop.portal.Inhibit" && arguments.value(1) == 4u;
+    const bool is_for_gnome = call.path() == kGnome && call.signature() == "susu" && arguments.value(3) == 4u;
+    if (is_for_portal || is_for_gnome) {
+      return QMetaObject::invokeMethod(this, [this, call] { keeps_awake_for_[call.path()] = call.service(); });
     }
     int ends[2];
     if (call.member() != "Inhibit" || arguments.value(0) != "sleep" || arguments.value(3) != "delay" ||
@@ -293,7 +302,7 @@ class StandInLogind : public QDBusVirtualObject {
   const QString address_ = daemon_.ReadLine();
   QDBusConnection bus_ = QDBusConnection::connectToBus(address_, "logind");
   platform::FileDescriptor lock_;
-  QString keeps_awake_for_;
+  QMap<QString, QString> keeps_awake_for_;  ///< By the path that was asked.
 };
 
 TEST(Sleep, TheModuleStopsBeforeItAndMeasuresWithItsSettingsAfterIt) {

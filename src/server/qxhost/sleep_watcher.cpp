@@ -15,9 +15,18 @@ constexpr char kLogindManager[] = "org.freedesktop.login1.Manager";
 /// Else a desktop sends a computer to sleep that measures with nobody at it. Holds until this process ends.
 void AskDesktopToStayAwake() {
   constexpr uint kSuspend = 4;
+  constexpr char kReason[] = "Qelora: идут измерения";
   QDBusMessage request = QDBusMessage::createMethodCall(
       "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", "org.freedesktop.portal.Inhibit", "Inhibit");
-  request.setArguments({"", kSuspend, QVariantMap{{"reason", "Qelora: идут измерения"}}});
+  request.setArguments({"", kSuspend, QVariantMap{{"reason", kReason}}});
+  QDBusConnection::sessionBus().send(request);
+
+  // GNOME heeds the portal only for programs that were started from its menu.
+  constexpr uint kNoWindow = 0;
+  request = QDBusMessage::createMethodCall("org.gnome.SessionManager", "/org/gnome/SessionManager",
+                                           "org.gnome.SessionManager", "Inhibit");
+  request.setArguments({"qelora", kNoWindow, kReason, kSuspend});
+  request.setAutoStartService(false);
   QDBusConnection::sessionBus().send(request);
 }
 
