@@ -1,7 +1,11 @@
 #include "formats/devices_config.h"
 
+#include <unistd.h>
+
+#include <QFile>
 #include <QFileInfo>
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 #include <optional>
 #include <pugixml.hpp>
@@ -200,7 +204,8 @@ const ChannelConfig* DeviceConfig::FindChannel(int input) const {
 }
 
 std::optional<std::vector<DeviceConfig>> LoadDevicesConfig(const QString& path) {
-  if (!QFileInfo::exists(path)) return std::vector<DeviceConfig>();
+  // A share that fails has not lost the file.
+  if (::access(QFile::encodeName(path).constData(), F_OK) != 0 && errno == ENOENT) return std::vector<DeviceConfig>();
   const std::optional<QByteArray> bytes = platform::ReadWholeFile(path);
   if (bytes && bytes->size() < kShortestFileBytes) return std::vector<DeviceConfig>();
   pugi::xml_document document;

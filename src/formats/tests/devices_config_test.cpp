@@ -65,6 +65,13 @@ TEST(DevicesConfig, AShortOrBrokenFileHoldsNoDevices) {
   EXPECT_TRUE(ReadDevicesConfig(ConfigFile(device + padding)).empty());
 }
 
+TEST(DevicesConfig, AFileWhoseShareFailsIsNotAMissingOne) {
+  const QString path = test::ScratchPath("devices.cfg");
+  EXPECT_EQ(LoadDevicesConfig(path), std::vector<DeviceConfig>());
+  ASSERT_TRUE(QFile::link(path, path));  // The system finds no end of it, and fails.
+  EXPECT_EQ(LoadDevicesConfig(path), std::nullopt);
+}
+
 TEST(DevicesConfig, ReplacesAnOlderVersionAndReadsItsOwnOutput) {
   const QString path = ConfigFile(R"(<Config version="1.1"><Device type="1" serial="1"/></Config>)");
   const std::vector devices = {Accelerometer()};
