@@ -1,5 +1,12 @@
-#include <algorithm>
+#include <fcntl.h>
+#include <unistd.h>
 
+#include <QDir>
+#include <QFile>
+#include <algorithm>
+#include <csignal>
+
+#include "platform/file_descriptor.h"
 #include "platform/registry.h"
 #include "qxadc/qxadc.h"
 #include "scenario.h"
@@ -7,6 +14,7 @@
 #include "server/acqserver/devices/device_settings.h"
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
+#include "support/process.h"
 
 namespace qelora::test {
 namespace {
@@ -46,6 +54,37 @@ TEST(DevicesCfg, AFileSavedLaterRescalesAChannelWithoutBreakingItsStream) {
   ASSERT_TRUE(WaitFor([] { return CountInJournal("поврежден") == 1; }));
   client.WaitSeconds(0, 0.2);
   EXPECT_EQ(client.Conversion(1), "g") << "a slip in the file costs no sensitivity";
+}
+
+TEST(DevicesCfg, AShareThatHangsOrFailsCostsNeitherSamplesNorSensitivities) {
+  WriteFile(ScratchPath("disk/mounted"), {});
+  const QString folder = ScratchPath("share/");
+  QDir().mkpath(folder);
+  Process share("/usr/bin/unshare", {"-rm", "bindfs", "-f", "--no-allow-other", "-o", "attr_timeout=0,entry_timeout=0",
+                                     ScratchPath("disk/"), folder});
+  const QString seen_by_share = QString("/proc/%1/root%2").arg(share.Id()).arg(folder);
+  ASSERT_TRUE(WaitFor([&] { return !share.IsRunning() || QFile::exists(seen_by_share + "mounted"); }));
+  if (!share.IsRunning()) GTEST_SKIP() << "this user may not mount a file system of their own";
+  // Without its process the mount would be gone by any other path, and not fail.
+  const platform::FileDescriptor mount(::open(QFile::encodeName(seen_by_share), O_PATH | O_CLOEXEC));
+  const QString path = QString("/proc/%1/fd/%2/").arg(::getpid()).arg(mount.Get());
+  platform::RegistryKey(platform::Hive::kCurrentUser).Write(pathctl::kDirConfig, path);
+
+  const Rig rig({.inputs = {Ramp()}});
+  formats::DeviceConfig device = DeviceAsItIs(1);
+  device.channels = {{.name = "ramp", .units = "g"}};
+  SaveDevicesConfig(device);
+  Client client;
+  const double held_up_s = client.WaitSeconds(0, 0.1);
+  share.Signal(SIGSTOP);
+  EXPECT_TRUE(IsRamp(client.ReadAt(0, held_up_s + 1, 25'000), client.MinLevel(0)));
+  share.Signal(SIGCONT);
+  device.channels[0].units = "Па";
+  SaveDevicesConfig(device);
+  ASSERT_TRUE(WaitFor([&] { return client.Conversion(0) == "Па"; }));
+  share.Kill();
+  client.WaitSeconds(0, 0.5);
+  EXPECT_EQ(client.Conversion(0), "Па");
 }
 
 TEST(DevicesCfg, NewSettingsRestartTheModuleAndTimeNeverFalls) {

@@ -3,8 +3,11 @@
 #include <sys/stat.h>
 
 #include <QFile>
+#include <cerrno>
+#include <chrono>
 #include <utility>
 
+#include "platform/waiting.h"
 #include "qxadc/device_type.h"
 #include "server/acqserver/devices/device_commands.h"
 #include "server/acqserver/journal.h"
@@ -14,6 +17,8 @@ namespace qelora::acqserver {
 namespace {
 
 using namespace qxadc;
+
+constexpr std::chrono::milliseconds kLookPeriod{20};
 
 /// Programs drive the digital lines of a module in use, and set its rates until the file is saved again.
 void Store(const formats::DeviceConfig& device, bool is_in_use, bool is_saved_since, DeviceInfoBlock& block) {
@@ -31,12 +36,17 @@ void Store(const formats::DeviceConfig& device, bool is_in_use, bool is_saved_si
 
 }  // namespace
 
-DeviceSettings::DeviceSettings(const QString& path) : path_(QFile::encodeName(path)) {
+DeviceSettings::DeviceSettings(const QString& path)
+    : path_(QFile::encodeName(path)), thread_([this](const std::stop_token& stop) { Watch(stop); }) {
   Reload();
 }
 
 void DeviceSettings::Reload() {
-  stamp_ = CurrentStamp();
+  const std::scoped_lock lock(mutex_);
+  is_changed_ = false;
+  const std::optional<Stamp> stamp = CurrentStamp();
+  if (!stamp) return;
+  stamp_ = *stamp;
   const QString path = QFile::decodeName(path_);
   if (auto devices = formats::LoadDevicesConfig(path)) {
     devices_ = std::move(*devices);
@@ -71,10 +81,19 @@ void DeviceSettings::ForgetLost(std::span<const Module> adc_modules) {
   }
 }
 
-DeviceSettings::Stamp DeviceSettings::CurrentStamp() const {
+std::optional<DeviceSettings::Stamp> DeviceSettings::CurrentStamp() const {
   struct stat file;
-  if (stat(path_.constData(), &file) != 0) return {};
-  return {file.st_mtim.tv_sec, file.st_mtim.tv_nsec, file.st_size, file.st_ino};
+  if (stat(path_.constData(), &file) == 0) {
+    return Stamp(file.st_mtim.tv_sec, file.st_mtim.tv_nsec, file.st_size, file.st_ino);
+  }
+  return errno == ENOENT ? std::optional(Stamp()) : std::nullopt;
+}
+
+void DeviceSettings::Watch(const std::stop_token& stop) {
+  while (platform::SleepUnlessStopped(kLookPeriod, stop)) {
+    const std::scoped_lock lock(mutex_);
+    if (const std::optional<Stamp> stamp = CurrentStamp()) is_changed_ = *stamp != stamp_;
+  }
 }
 
 }  // namespace qelora::acqserver

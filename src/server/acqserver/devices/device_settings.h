@@ -2,9 +2,13 @@
 
 #include <QByteArray>
 #include <QString>
+#include <atomic>
 #include <cstdint>
+#include <mutex>
+#include <optional>
 #include <set>
 #include <span>
+#include <thread>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -19,9 +23,11 @@ class DeviceSettings {
  public:
   explicit DeviceSettings(const QString& path);
 
-  /// Whether the file was written, created or removed since `Reload`. One system call.
-  bool Changed() const { return CurrentStamp() != stamp_; }
-  /// A damaged file changes nothing, and is journalled: sensitivities must not be lost amid a measurement.
+  /// Whether the file was written, created or removed since `Reload`. A thread of its own looks: a share may take long
+  /// to answer.
+  bool Changed() const { return is_changed_; }
+  /// A damaged file changes nothing, and is journalled: sensitivities must not be lost amid a measurement. Nor does a
+  /// share that fails.
   void Reload();
 
   /// The module's element, or null.
@@ -37,13 +43,18 @@ class DeviceSettings {
  private:
   /// Write time in seconds and nanoseconds, size and inode; all zero without a file.
   using Stamp = std::tuple<std::int64_t, std::int64_t, std::int64_t, std::uint64_t>;
-  Stamp CurrentStamp() const;
+  /// Empty when the file's share fails.
+  std::optional<Stamp> CurrentStamp() const;
+  void Watch(const std::stop_token& stop);
 
   QByteArray path_;
+  std::mutex mutex_;  ///< Held from a look to its outcome, so that no reading passes for a change.
   Stamp stamp_;
+  std::atomic<bool> is_changed_ = false;
   std::vector<formats::DeviceConfig> devices_;
   bool is_given_ = false;           ///< Whether `ApplySettings` was called since that was read.
   std::set<std::uint32_t> in_use_;  ///< The modules' instances at the last call of `ApplySettings`.
+  std::jthread thread_;
 };
 
 }  // namespace qelora::acqserver
