@@ -14,33 +14,25 @@ double Celsius(const Circuit& circuit, double resistance_ratio) {
 
 }  // namespace
 
-void SensorKind::SetNominalOhms(double ohms) {
-  is_known_ = ohms == 50 || ohms == 100;
-  nominal_ohms_ = is_known_ ? ohms : 0;
-}
-
 SensorKind SensorKind::OfAnotherSensor() const {
   SensorKind kind;
-  kind.nominal_ohms_ = kind.former_ohms_ = nominal_ohms_;
+  kind.former_ohms_ = nominal_ohms_ > 0 ? nominal_ohms_ : former_ohms_;
   return kind;
 }
 
 double SensorKind::Follow(double ohms) {
   // Until the kind is known, the last one is taken as long as a platinum sensor would be between -60 and 200 °C.
   const double fewest_ohms_of_100 = former_ohms_ == 50 ? 90 : former_ohms_ == 100 ? 74 : 81.6;
+  // While a sensor is being plugged in, it seems to have any resistance.
   constexpr int kLongerThanALooseContact = 20;
   const double likely = ohms < fewest_ohms_of_100 ? 50 : 100;
   const bool is_sensor = ohms > 30 && ohms < 400;
   // One of 100 Ω would be below -99 °C, or one of 50 Ω above 290 °C.
   const bool is_certain = ohms < 60 || ohms > 105;
 
-  const bool is_another = is_sensor && (!is_known_ || (is_certain && likely != nominal_ohms_));
+  const bool is_another = is_sensor && (nominal_ohms_ == 0 || (is_certain && likely != nominal_ohms_));
   blocks_of_another_ = is_another ? blocks_of_another_ + 1 : 0;
-  const bool is_steady = blocks_of_another_ == kLongerThanALooseContact;
-  if (is_another && (!is_known_ || is_steady)) nominal_ohms_ = likely;
-  // While a sensor is being plugged in it seems to have any resistance, so only what was expected counts at once.
-  const bool is_expected = likely == (former_ohms_ == 50 ? 50 : 100);
-  is_known_ |= is_another && ((is_certain && is_expected) || is_steady);
+  if (blocks_of_another_ == kLongerThanALooseContact) nominal_ohms_ = likely;
   return nominal_ohms_ > 0 ? nominal_ohms_ : likely;
 }
 

@@ -39,13 +39,12 @@ struct Circuit {
 };
 
 /// What a sensor with direct current has at 0 °C: 50 or 100 Ω. A hot one of the first kind and a cold one of the second
-/// have the same resistance, so the kind is learned from those that only one of them has, and stands in between. Until
-/// it has had one of these, the likelier kind is taken, and then stands too.
+/// have the same resistance, so the likelier kind soon stands, until a resistance comes that only the other one has.
 class SensorKind {
  public:
   /// 0 until it has been learned.
-  double NominalOhms() const { return is_known_ ? nominal_ohms_ : 0; }
-  void SetNominalOhms(double ohms);
+  double NominalOhms() const { return nominal_ohms_; }
+  void SetNominalOhms(double ohms) { nominal_ohms_ = ohms == 50 || ohms == 100 ? ohms : 0; }
 
   /// Takes the resistance of the next block. The result is what to take for the nominal one.
   double Follow(double ohms);
@@ -55,7 +54,6 @@ class SensorKind {
  private:
   double nominal_ohms_ = 0;
   double former_ohms_ = 0;  ///< Of the sensor before this one.
-  bool is_known_ = false;
   int blocks_of_another_ = 0;
 };
 

@@ -51,13 +51,14 @@ TEST(Thermometer, HasNoReadingWithoutAnExcitation) {
 }
 
 TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorInHeatAndCold) {
-  constexpr float kBrokenWire = 1e6f;
+  constexpr float kBrokenWire = 1e6f, kOpenInput = 1000;
   constexpr int kSecond = 10;
   const struct {
     const char* name;
     std::vector<float> ohms;
     double celsius;
     int seconds = 4;
+    double former_ohms = 0;
   } cases[] = {
       {"100 Ω cools", {107.79f, 80.31f, 60.26f}, -103.2},
       {"50 Ω heats up", {53.9f, 70, 95}, 233.8},
@@ -65,6 +66,9 @@ TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorInHeatAndCold) {
       {"first measured at 0 °C, and then colder", {100, 76.33f}, -61.5},
       {"first measured without a sensor", {kBrokenWire, 70}, 103.9},
       {"plugged in in the cold", {0, 85}, -39},
+      {"plugged in in the heat", {kOpenInput, 65}, 77.9},
+      {"100 Ω plugged in, the last one had 50 Ω", {0, 100}, 0, 4, 50},
+      {"50 Ω plugged in, as the last one had", {kOpenInput, 88}, 197.4, 4, 50},
       {"a broken wire in the cold", {107.79f, 80.31f, kBrokenWire, 0, 80.31f}, -51.1},
       {"a loose contact in the cold", {107.79f, 107.79f, 107.79f, 80.31f, 40, 80.31f}, -51.1, 1},
       {"another sensor of 50 Ω", {107.79f, 53.9f}, 20.3},
@@ -72,12 +76,14 @@ TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorInHeatAndCold) {
       {"taken for 50 Ω at first", {80.31f, 107.79f, 80.31f}, -51.1},
       {"taken for 100 Ω at first", {95, 53.9f, 70, 85}, 181.8},
   };
-  for (const auto& [name, ohms, celsius, seconds] : cases) {
+  for (const auto& [name, ohms, celsius, seconds, former_ohms] : cases) {
     // Blocks of a second, of which ten come in each.
     std::vector<float> signal;
     for (const float resistance : ohms) signal.insert(signal.end(), seconds * kSecond, resistance);
     const std::vector reference(kSecond, 510.0f);
     Thermometer thermometer;
+    thermometer.kind().SetNominalOhms(former_ohms);
+    for (const int channel : {0, 1}) thermometer.TurnTo(channel);
     double last = 0;
     for (std::size_t start = 0; start + kSecond <= signal.size(); ++start) {
       last = thermometer.Measure({Excitation::kDirect, kSensors[1]}, {std::span(signal).subspan(start, kSecond)},
@@ -183,6 +189,9 @@ TEST(TempgaugeAlone, KeepsTheKindOfAColdSensorOverPausesAndRestarts) {
     Choose(Control<QComboBox>(meter, "sensor"), 1);
     Choose(Control<QComboBox>(meter, "reference"), 1);
     EXPECT_TRUE(read(meter, 25.3));
+    const auto published_s = [&] { return meter.port().CurrentTime(meter.port().IdChanVirt(0)); };
+    const double known_s = published_s() + 2;
+    ASSERT_TRUE(WaitFor([&] { return published_s() > known_s; }));
     rig.UnplugAll();
     EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "No Data"));
     rig.Rewrite(SensorOf(76.33));
@@ -211,7 +220,11 @@ TEST(TempgaugeAlone, KnowsTheKindOfEachInputsSensor) {
   const Rig rig(module);
   HostedProgram meter("tempgauge");
   for (const auto& [code, value] : {std::pair(2, 1), {1, int{kReference}}}) meter.SetParam(code, value);
+  const auto learn_kind = [&] {
+    for (int block = 0; block < 20; ++block) meter.NextResult();
+  };
   EXPECT_TRUE(meter.WaitForValue(25.3, 0.5));
+  learn_kind();
   module.inputs[kSensor] = Dc(0.07);
   rig.Rewrite(module);
   EXPECT_TRUE(meter.WaitForValue(-77.9, 0.5));
@@ -235,6 +248,7 @@ TEST(TempgaugeAlone, KnowsTheKindOfEachInputsSensor) {
     meter.SetParam(0, input);
     meter.DropResults();
     EXPECT_TRUE(meter.WaitForValue(celsius, 0.5)) << name;
+    if (input == kSensorOf50) learn_kind();
   }
 }
 
