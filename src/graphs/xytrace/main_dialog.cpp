@@ -224,6 +224,7 @@ void MainDialog::PickChannel(Axis axis, int place, int channel) {
   following_.Take(chosen_, channels(), SettingsSource::kProgram);
   FollowChannels();
   if (chosen_[axis][place] == before) return;
+  controls_->ClearReading(axis);
   EnsureInstruments();
   if (plot_->CurNumPoints() > 0) PrepareRun();  // The curve would pass for that of the new channel.
 }
@@ -231,6 +232,7 @@ void MainDialog::PickChannel(Axis axis, int place, int channel) {
 void MainDialog::StartInstrument(Axis axis) {
   const SourceInstrument& instrument = settings_.sources[axis].Instrument();
   pairing_.Restart();
+  controls_->ClearReading(axis);
   if (plot_->CurNumPoints() > 0) ClearCurve();  // The curve would pass for that of the new meter.
   if (!meters_[axis].Start(instrument, chosen_[axis], settings_.speed)) {
     ShowErrorLater("Ошибка подключения виртуального прибора");

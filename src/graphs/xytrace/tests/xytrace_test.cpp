@@ -96,6 +96,10 @@ TEST_F(XytraceTest, PlotsAVoltageAgainstAFrequencyAtTheChosenSpeed) {
 
   Choose("y_instrument", 0);
   EXPECT_EQ(plot.CurNumPoints(), 0) << "They are no values of that meter.";
+  EXPECT_EQ(test::TextOf(test::Control(program, "y_reading")), "");
+  EXPECT_NE(test::TextOf(test::Control(program, "x_reading")), "");
+  Choose("x1", 2);
+  EXPECT_EQ(test::TextOf(test::Control(program, "x_reading")), "");
   Press("start");
   ASSERT_TRUE(WaitFor([&] { return plot.CurNumPoints() > 0; }));
   Choose("x1", 0);
