@@ -15,6 +15,8 @@ double FirstBlockEnd(StartRule rule, double now_s, double step_s) {
       return std::round(now_s) + step_s;
     case StartRule::kTenSeconds:
       return std::round(now_s / 10) * 10 + step_s;
+    case StartRule::kNextSecond:
+      return std::ceil(now_s) + step_s;
     case StartRule::kPastSecond:
       return std::floor(now_s);
     case StartRule::kNow:

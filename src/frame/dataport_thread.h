@@ -16,6 +16,7 @@ enum class StartRule {
   kTenth,       ///< one step after the nearest tenth of a second
   kSecond,      ///< one step after the nearest second
   kTenSeconds,  ///< one step after the nearest ten seconds
+  kNextSecond,  ///< one step after the next whole second
   kPastSecond,  ///< at the last whole second
   kNow,         ///< at the newest sample
 };

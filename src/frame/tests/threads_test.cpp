@@ -134,6 +134,7 @@ TEST(StartRule, RoundsThePresentTime) {
   EXPECT_DOUBLE_EQ(FirstBlockEnd(StartRule::kTenth, 1234.56, 0.1), 1234.7);
   EXPECT_DOUBLE_EQ(FirstBlockEnd(StartRule::kSecond, 1234.56, 0.1), 1235.1);
   EXPECT_DOUBLE_EQ(FirstBlockEnd(StartRule::kTenSeconds, 1234.56, 1), 1231);
+  EXPECT_DOUBLE_EQ(FirstBlockEnd(StartRule::kNextSecond, 1234.06, 0.1), 1235.1);
   EXPECT_DOUBLE_EQ(FirstBlockEnd(StartRule::kPastSecond, 1234.56, 1), 1234);
   EXPECT_DOUBLE_EQ(FirstBlockEnd(StartRule::kNow, -2, 1), 0) << "an error code is no time";
 }

@@ -58,6 +58,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     int index = -1;
     /// The channel's `ShifLevel`, as it was last seen.
     float shift = 0;
+    /// What was measured from the last start on.
+    frame::SignalRef started;
     bool stopped = false;
     std::unique_ptr<Engine> engine;
 
@@ -334,11 +336,20 @@ class MultiMeter : public frame::Instrument<Settings> {
     restart_.stop();
     reader.Pause();
     results_.Clear();
+    bool has_new_scale = false;
     for (int i = 0; i < std::ssize(records_); ++i) {
-      RenewEngine(records_[i]);
-      records_[i].engine ? reader.EnableRecord(i) : reader.DisableRecord(i);
+      Record& record = records_[i];
+      RenewEngine(record);
+      record.engine ? reader.EnableRecord(i) : reader.DisableRecord(i);
+      const frame::SignalRef before = std::exchange(record.started, record.channel.Signal());
+      if (before.channel != record.started.channel || before.scale == record.started.scale) continue;
+      has_new_scale = true;
+      if (i == current_) ClearReading();  // It would pass for one in the new unit.
     }
-    reader.SyncTime(record().index, StartRule());
+    frame::StartRule rule = StartRule();
+    // The nearest whole second, or ten, may lie before the new scale.
+    if (has_new_scale && rule != frame::StartRule::kTenth) rule = frame::StartRule::kNextSecond;
+    reader.SyncTime(record().index, rule);
     reader.Resume();
   }
 

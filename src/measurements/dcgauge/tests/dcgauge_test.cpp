@@ -137,7 +137,7 @@ TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
   EXPECT_TRUE(comes_to_show(9));
 }
 
-TEST_F(Dcgauge, AnAverageGoesOnWhenASensitivityChangesInItsLastDigit) {
+TEST_F(Dcgauge, AnAverageEndsWithItsUnitButNotWhenASensitivityChangesInItsLastDigit) {
   Publisher source("Source", 1000, "mV", 32'768);
   const int index = client_->WaitForChannel("Source");
   RunningDialog<MainDialog> meter;
@@ -150,6 +150,18 @@ TEST_F(Dcgauge, AnAverageGoesOnWhenASensitivityChangesInItsLastDigit) {
   ASSERT_TRUE(WaitFor([&] { return meter.channels()[index].max_level == range; }));
   source.Append(std::vector(3000, 17.0f));
   EXPECT_TRUE(WaitForReading(Control(meter, "value"), 10, 1.1)) << "3 of its 10 s";
+
+  source.Append(std::vector(200, 17.0f));
+  source.VrtChnInfo(0, "Source", "Па", 1000, range, 1, 0.001f);
+  source.Append(std::vector(200, 28.0f));
+  EXPECT_TRUE(WaitForReading(Control(meter, "value"), 28, 0));
+  const QWidget& deviation = Control(meter, "deviation");
+  EXPECT_EQ(TextOf(deviation), "") << "The next average is 10 s away.";
+  EXPECT_TRUE(WaitFor([&] {
+    source.Append(std::vector(500, 28.0f));
+    return !TextOf(deviation).isEmpty();
+  }));
+  EXPECT_EQ(TextOf(deviation), "ско       0") << "It has nothing from before.";
 }
 
 /// Lets something happen between the moment at which it reads the list and that at which its reader does.
