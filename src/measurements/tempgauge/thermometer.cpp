@@ -33,11 +33,14 @@ double SensorKind::Follow(double ohms) {
   const bool is_another = is_sensor && (nominal_ohms_ == 0 || (is_certain && likely != nominal_ohms_));
   blocks_of_another_ = is_another ? blocks_of_another_ + 1 : 0;
   if (blocks_of_another_ == kLongerThanALooseContact) nominal_ohms_ = likely;
+  latest_ohms_ = is_sensor && is_certain ? likely : 0;
   return nominal_ohms_ > 0 ? nominal_ohms_ : likely;
 }
 
 void Thermometer::TurnTo(std::int32_t channel_id, bool is_recorded) {
   const Channel channel{is_recorded, channel_id};
+  // Nobody turns away before the reading is the sensor's.
+  if (channel != channel_) kind().SetNominalOhms(kind().NominalOhms());
   kinds_.try_emplace(channel, kind().OfAnotherSensor());
   channel_ = channel;
   if (!is_recorded) std::erase_if(kinds_, [](const auto& known) { return known.first.first; });

@@ -42,8 +42,8 @@ struct Circuit {
 /// have the same resistance, so the likelier kind soon stands, until a resistance comes that only the other one has.
 class SensorKind {
  public:
-  /// 0 until it has been learned.
-  double NominalOhms() const { return nominal_ohms_; }
+  /// 0 until it has been learned. Of a sensor that was looked at briefly, the last block may tell it.
+  double NominalOhms() const { return nominal_ohms_ > 0 ? nominal_ohms_ : latest_ohms_; }
   void SetNominalOhms(double ohms) { nominal_ohms_ = ohms == 50 || ohms == 100 ? ohms : 0; }
 
   /// Takes the resistance of the next block. The result is what to take for the nominal one.
@@ -53,6 +53,7 @@ class SensorKind {
 
  private:
   double nominal_ohms_ = 0;
+  double latest_ohms_ = 0;  ///< By the last block alone, if only one kind can have had its resistance.
   double former_ohms_ = 0;  ///< Of the sensor before this one.
   int blocks_of_another_ = 0;
 };

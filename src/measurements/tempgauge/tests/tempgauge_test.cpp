@@ -93,6 +93,21 @@ TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorInHeatAndCold) {
   }
 }
 
+TEST(Thermometer, KnowsInTheColdWhatItHasSeenBrieflyInTheWarm) {
+  const std::vector reference{510.0f};
+  Thermometer thermometer;
+  for (const float ohms : {108.9f, 73.05f}) {
+    for (const int channel : {0, 1, 2}) {
+      thermometer.TurnTo(channel);
+      double celsius = 0;
+      for (int block = 0; block < 3; ++block) {
+        celsius = thermometer.Measure({Excitation::kDirect, kSensors[1]}, {std::span(&ohms, 1)}, {reference});
+      }
+      EXPECT_NEAR(celsius, (ohms - 100) / 0.385, 0.1) << channel;
+    }
+  }
+}
+
 /// A sensor of W = 1.385 at 100 °C in both circuits. Only the second module has current sources, and its channels'
 /// places in the list are beyond its number of inputs.
 class Tempgauge : public testing::Test {
@@ -220,11 +235,8 @@ TEST(TempgaugeAlone, KnowsTheKindOfEachInputsSensor) {
   const Rig rig(module);
   HostedProgram meter("tempgauge");
   for (const auto& [code, value] : {std::pair(2, 1), {1, int{kReference}}}) meter.SetParam(code, value);
-  const auto learn_kind = [&] {
-    for (int block = 0; block < 20; ++block) meter.NextResult();
-  };
   EXPECT_TRUE(meter.WaitForValue(25.3, 0.5));
-  learn_kind();
+  for (int block = 0; block < 20; ++block) meter.NextResult();
   module.inputs[kSensor] = Dc(0.07);
   rig.Rewrite(module);
   EXPECT_TRUE(meter.WaitForValue(-77.9, 0.5));
@@ -248,7 +260,6 @@ TEST(TempgaugeAlone, KnowsTheKindOfEachInputsSensor) {
     meter.SetParam(0, input);
     meter.DropResults();
     EXPECT_TRUE(meter.WaitForValue(celsius, 0.5)) << name;
-    if (input == kSensorOf50) learn_kind();
   }
 }
 
