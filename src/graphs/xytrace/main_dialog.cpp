@@ -117,7 +117,10 @@ void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
   const bool has_same_channels = std::ranges::all_of(
       kAxes, [&](Axis axis) { return std::ranges::equal(Measured(chosen_, axis), Measured(chosen_before, axis)); });
   // A curve cannot hold points of two speeds or channels, and the stored view needs the limits that go with it.
-  if (!IsInitialised() || settings_.speed != speed_before || !has_same_channels) ClearCurve();
+  if (!IsInitialised() || settings_.speed != speed_before || !has_same_channels) {
+    ClearCurve();
+    for (const Axis axis : kAxes) BeginGap(axis);
+  }
   plot_->ShowRanges(settings_);
 }
 
@@ -231,8 +234,7 @@ void MainDialog::PickChannel(Axis axis, int place, int channel) {
 
 void MainDialog::StartInstrument(Axis axis) {
   const SourceInstrument& instrument = settings_.sources[axis].Instrument();
-  pairing_.Restart();
-  controls_->ClearReading(axis);
+  BeginGap(axis);
   if (plot_->CurNumPoints() > 0) ClearCurve();  // The curve would pass for that of the new meter.
   if (!meters_[axis].Start(instrument, chosen_[axis], settings_.speed)) {
     ShowErrorLater("Ошибка подключения виртуального прибора");

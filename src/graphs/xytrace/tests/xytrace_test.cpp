@@ -131,11 +131,14 @@ TEST_F(XytraceTest, ThePanelsSettingsClearTheCurveOfAnotherChannelAlone) {
   QByteArray settings = panel.RequestSettings().data;
   panel.SendSettings(settings);
   EXPECT_GT(plot.CurNumPoints(), 0);
+  const QWidget& reading = test::Control(program, "x_reading");
+  EXPECT_NE(test::TextOf(reading), "");
 
   const QStringList names = program.channels().Names();
   settings.replace(platform::ToAnsi("X1 = " + names[1]), platform::ToAnsi("X1 = " + names[0]));
   panel.SendSettings(settings);
   EXPECT_EQ(plot.CurNumPoints(), 0);
+  EXPECT_EQ(test::TextOf(reading), "");
 }
 
 TEST_F(XytraceTest, TheSettingsNameTheMeasuredChannelsAsTheyAreCalledNow) {
