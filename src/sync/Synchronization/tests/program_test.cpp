@@ -195,7 +195,7 @@ TEST(Synchronization, ShowsNothingOldOfAModuleWithAReceiverAndAClock) {
   EXPECT_TRUE(WaitForText(window["time"], ""));
   rig.Rewrite(station(9600));
   EXPECT_TRUE(window.WaitForStatus("Спутники"));
-  EXPECT_NE(test::TextOf(window["time"]), "");
+  EXPECT_TRUE(WaitFor([&] { return test::TextOf(window["time"]) != ""; }));
 }
 
 TEST(Synchronization, ShowsNothingOldOfAClockThatIsGone) {
