@@ -171,7 +171,7 @@ void MainDialog::ChooseAwaited() {
       following_.Take(chosen_, channels(), SettingsSource::kProgram);
       awaited_[axis][place].clear();
       if (!is_measured) continue;
-      pairing_.Restart();
+      BeginGap(axis);
       if (plot_->CurNumPoints() > 0) ClearCurve();  // That was the stand-in's curve.
     }
   }
@@ -227,7 +227,7 @@ void MainDialog::PickChannel(Axis axis, int place, int channel) {
   following_.Take(chosen_, channels(), SettingsSource::kProgram);
   FollowChannels();
   if (chosen_[axis][place] == before) return;
-  controls_->ClearReading(axis);
+  BeginGap(axis);
   EnsureInstruments();
   if (plot_->CurNumPoints() > 0) PrepareRun();  // The curve would pass for that of the new channel.
 }

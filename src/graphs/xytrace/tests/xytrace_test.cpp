@@ -120,6 +120,17 @@ TEST_F(XytraceTest, AChannelWithAReadingASecondGivesAPointASecondWhateverTheSpee
   EXPECT_EQ(plot.DeltaT(), 1);
 }
 
+TEST_F(XytraceTest, TheFirstPointIsNotOfAChannelThatWasLeftBeforeIt) {
+  const test::LivePublisher slow("Slow", 10, [](std::int64_t) { return 5; });
+  client.WaitForChannel("Slow");
+  test::Choose(test::Control<QComboBox>(program, "x1"), "Slow");
+  Press("start");
+  ASSERT_TRUE(WaitFor([&] { return test::TextOf(test::Control(program, "y_reading")) != ""; }));
+  Choose("y1", 1);
+  ASSERT_TRUE(WaitFor([&] { return plot.CurNumPoints() > 0; }));
+  EXPECT_NEAR(plot.model().points[xychart::kY][0], 1000, 0.5);
+}
+
 TEST_F(XytraceTest, ThePanelsSettingsClearTheCurveOfAnotherChannelAlone) {
   test::Panel panel;
   ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
@@ -257,6 +268,7 @@ TEST(Xytrace, TurnsToAStoredChannelAsSoonAsItIsListed) {
   const test::Publisher late("Late", 100);
   EXPECT_TRUE(test::WaitForText(list, "Late"));
   EXPECT_EQ(plot.CurNumPoints(), 0) << "Its stand-in's points would pass for its own.";
+  EXPECT_EQ(test::TextOf(test::Control(program, "x_reading")), "");
 }
 
 TEST(Xytrace, AFinishedCurveStaysWhenTheStoredChannelIsListed) {
