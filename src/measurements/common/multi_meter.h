@@ -347,8 +347,9 @@ class MultiMeter : public frame::Instrument<Settings> {
       if (i == current_) ClearReading();  // It would pass for one in the new unit.
     }
     frame::StartRule rule = StartRule();
-    // The nearest whole second, or ten, may lie before the new scale.
-    if (has_new_scale && rule != frame::StartRule::kTenth) rule = frame::StartRule::kNextSecond;
+    // The nearest whole second, or ten, may lie before the new scale. A record has its scale from the start.
+    const bool may_lie_before = has_new_scale && !this->channels().IsRecord();
+    if (may_lie_before && rule != frame::StartRule::kTenth) rule = frame::StartRule::kNextSecond;
     reader.SyncTime(record().index, rule);
     reader.Resume();
   }

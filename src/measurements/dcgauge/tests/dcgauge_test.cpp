@@ -393,6 +393,20 @@ TEST(DcgaugeChannel, IsTheModulesThatComeInARecordWhichWasOpenedOnTheDemonstrati
   }
 }
 
+TEST(DcgaugeChannel, OfARecordIsMeasuredFromItsStartAlsoInAnotherUnitThanThatOfTheRecordBefore) {
+  const Rig rig({.inputs = {Dc(1)}});
+  RunningDialog<MainDialog> window;
+  window.Edit([](Settings& s) { s.averaging = Averaging::kSlow; });
+  server::ServerInfoS& server = window.port().PointAllInfo();
+  for (const char* unit : {"mV", "g"}) {
+    LaggingRecord record(window.port(), QString("Tone1\nCONVERT ") + unit);
+    ASSERT_TRUE(record.PlayToEnd(3));
+    ASSERT_TRUE(WaitFor([&] { return server.ReaderCommand == server::PlaybackCommand::kIdle; }));
+    EXPECT_EQ(window.channels()[0].unit, unit);
+    EXPECT_TRUE(WaitFor([&] { return TextOf(Control(window, "deviation")) != ""; })) << "its last second, in " << unit;
+  }
+}
+
 TEST(DcgaugeChannel, IsTheOneThatItsHostNamedBeforeTheModulesWereThere) {
   const Rig rig(std::vector<RigModule>{});
   const RigModule first{.serial = 3, .inputs = {Dc(1)}, .dac_outputs = 1};
