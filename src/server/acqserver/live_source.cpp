@@ -165,6 +165,8 @@ void LiveSource::CarryOut(Duties duties, DeviceNews& news) {
     devices_.Close();
   }
   std::this_thread::sleep_for(duties.rescan ? kRestAfterClose : kRestAfterStop);
+  // A file that was saved just before a module came is noticed only now.
+  if (duties.rescan && settings_.Changed()) settings_.Reload();
   if (duties.rescan) OpenDevices();
   if (duties.rescan || duties.reload_settings) GiveSettings();
   StartDevices(resumes);
