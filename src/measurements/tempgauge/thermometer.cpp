@@ -16,7 +16,7 @@ double Celsius(const Circuit& circuit, double resistance_ratio) {
 
 SensorKind SensorKind::OfAnotherSensor() const {
   SensorKind kind;
-  kind.former_ohms_ = nominal_ohms_ > 0 ? nominal_ohms_ : former_ohms_;
+  kind.former_ohms_ = kind.likely_ohms_ = nominal_ohms_ > 0 ? nominal_ohms_ : likely_ohms_;
   return kind;
 }
 
@@ -34,6 +34,7 @@ double SensorKind::Follow(double ohms) {
   blocks_of_another_ = is_another ? blocks_of_another_ + 1 : 0;
   if (blocks_of_another_ == kLongerThanALooseContact) nominal_ohms_ = likely;
   latest_ohms_ = is_sensor && is_certain ? likely : 0;
+  if (is_sensor) likely_ohms_ = likely;
   return nominal_ohms_ > 0 ? nominal_ohms_ : likely;
 }
 

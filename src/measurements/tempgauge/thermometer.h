@@ -54,6 +54,7 @@ class SensorKind {
  private:
   double nominal_ohms_ = 0;
   double latest_ohms_ = 0;  ///< By the last block alone, if only one kind can have had its resistance.
+  double likely_ohms_ = 0;  ///< By the last block of any sensor. Only the next one begins with it.
   double former_ohms_ = 0;  ///< Of the sensor before this one.
   int blocks_of_another_ = 0;
 };

@@ -93,17 +93,29 @@ TEST(Thermometer, KeepsTheKindOfADirectCurrentSensorInHeatAndCold) {
   }
 }
 
-TEST(Thermometer, KnowsInTheColdWhatItHasSeenBrieflyInTheWarm) {
+TEST(Thermometer, KnowsTheKindOfSensorsThatAreSeenBriefly) {
+  const struct {
+    const char* name;
+    double nominal_ohms;
+    std::vector<float> first_round, later_round;
+  } cases[] = {
+      {"100 Ω in the warm, then in the cold", 100, {108.9f, 108.9f, 108.9f}, {73.05f, 73.05f, 73.05f}},
+      {"100 Ω, of which the first alone is warm", 100, {100, 78.83f, 79.98f}, {100, 78.83f, 79.98f}},
+      {"50 Ω, of which the first is the coolest", 50, {65.4f, 86.58f, 80}, {65.4f, 86.58f, 80}},
+  };
   const std::vector reference{510.0f};
-  Thermometer thermometer;
-  for (const float ohms : {108.9f, 73.05f}) {
-    for (const int channel : {0, 1, 2}) {
-      thermometer.TurnTo(channel);
-      double celsius = 0;
-      for (int block = 0; block < 3; ++block) {
-        celsius = thermometer.Measure({Excitation::kDirect, kSensors[1]}, {std::span(&ohms, 1)}, {reference});
+  for (const auto& [name, nominal_ohms, first_round, later_round] : cases) {
+    Thermometer thermometer;
+    for (const std::vector<float>& round : {first_round, later_round}) {
+      for (int channel = 0; channel < 3; ++channel) {
+        thermometer.TurnTo(channel);
+        double celsius = 0;
+        for (int block = 0; block < 3; ++block) {
+          celsius =
+              thermometer.Measure({Excitation::kDirect, kSensors[1]}, {std::span(&round[channel], 1)}, {reference});
+        }
+        EXPECT_NEAR(celsius, (round[channel] / nominal_ohms - 1) / 0.00385, 0.1) << name << ", " << channel;
       }
-      EXPECT_NEAR(celsius, (ohms - 100) / 0.385, 0.1) << channel;
     }
   }
 }
