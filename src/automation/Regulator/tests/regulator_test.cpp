@@ -305,7 +305,10 @@ TEST(Regulator, ItsPwmChannelKeepsItsShareWhenAnotherProgramChangesTheModulesFre
   ASSERT_TRUE(bench.WaitForPort(0, 0.4));
   Client other;
   ASSERT_EQ(other.SetFreqPWM(0, 48, 100), 0);
-  ASSERT_TRUE(bench.WaitForPort(0, 1));
+  // For a moment only, if the program's next step comes at once.
+  ASSERT_TRUE(WaitFor([&] {
+    return std::ranges::any_of(bench.trace.PortChanges(), [](const PortChange& change) { return change.pwm[1] == 1; });
+  }));
   EXPECT_TRUE(bench.WaitForPort(0, 0.4));
   // So it stays when one is killed before the module has taken its frequency.
   other.PointAllInfo().pwm.period[0] = 1000;
